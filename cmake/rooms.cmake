@@ -1,0 +1,58 @@
+# One folder, one library. A room takes in every source file of its folder, so that a new file needs no list.
+
+# talvo_room(name [LIBS library...]): the static library of this folder.
+function(talvo_room name)
+  cmake_parse_arguments(ROOM "" "" "LIBS" ${ARGN})
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
+  if(sources)
+    add_library(${name} STATIC ${sources})
+    target_link_libraries(${name} PUBLIC ${ROOM_LIBS})
+  else()
+    add_library(${name} INTERFACE)
+    target_link_libraries(${name} INTERFACE ${ROOM_LIBS})
+  endif()
+endfunction()
+
+# talvo_module(name SCRIPT file SOURCES file... LIBS library...): a loadable PKCS#11 module that exports only what
+# its version script names.
+function(talvo_module name)
+  cmake_parse_arguments(MODULE "" "SCRIPT" "SOURCES;LIBS" ${ARGN})
+  add_library(${name} MODULE ${MODULE_SOURCES})
+  set_target_properties(${name} PROPERTIES PREFIX lib LINK_DEPENDS ${MODULE_SCRIPT})
+  target_link_libraries(${name} PRIVATE ${MODULE_LIBS})
+  target_link_options(${name} PRIVATE
+    -Wl,--version-script=${MODULE_SCRIPT} -Wl,--exclude-libs,ALL
+    -static-libgcc)
+  if(NOT TALVO_SANITIZE)
+    target_link_options(${name} PRIVATE -Wl,-z,defs)
+  endif()
+  install(TARGETS ${name} LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
+endfunction()
+
+# talvo_tests(name [LIBS library...]): one test program of every source file of this folder.
+function(talvo_tests name)
+  cmake_parse_arguments(TESTS "" "TIMEOUT" "LIBS" ${ARGN})
+  file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
+  if(sources)
+    add_executable(${name} ${sources})
+    target_link_libraries(${name} PRIVATE ${TESTS_LIBS} GTest::gmock GTest::gtest_main)
+    if(NOT TESTS_TIMEOUT)
+      set(TESTS_TIMEOUT 120)
+    endif()
+    gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT ${TESTS_TIMEOUT})
+  endif()
+endfunction()
+
+# talvo_export_script(file [name...]): a version script that exports the 68 PKCS#11 functions, and the names given.
+function(talvo_export_script script)
+  set(table ${PROJECT_SOURCE_DIR}/pkcs11/function_table.def)
+  set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${table})
+  file(STRINGS ${table} rows REGEX "^P11_FUNCTION")
+  list(TRANSFORM rows REPLACE "^P11_FUNCTION.([A-Za-z_]+).*" "\\1")
+  list(JOIN rows "; " functions)
+  list(JOIN ARGN "; " others)
+  if(others)
+    string(APPEND functions "; ${others}")
+  endif()
+  file(CONFIGURE OUTPUT ${script} CONTENT "V0.1 { global: ${functions}; local: *; };\n")
+endfunction()

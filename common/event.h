@@ -1,0 +1,33 @@
+/// An event that threads set and wait for.
+#pragma once
+
+#include "common/mutex.h"
+
+#include <cstdint>
+
+constexpr uint64_t kWaitForever = ~uint64_t{0};
+constexpr uint32_t kWaitObtained = 0;
+constexpr uint32_t kWaitTimeout = 258;
+
+class CTEvent
+{
+public:
+    /// A manual event wakes all waiters and stays set; an automatic one wakes one waiter, who clears it.
+    CTEvent(bool manualReset, bool initiallySignalled);
+    ~CTEvent();
+
+    CTEvent(const CTEvent&) = delete;
+    CTEvent& operator=(const CTEvent&) = delete;
+
+    bool Set();
+    bool Reset();
+
+    /// kWaitObtained or kWaitTimeout. Milliseconds; 0 tests without waiting.
+    uint32_t Wait(uint64_t timeout);
+
+private:
+    CTMutex m_lock;
+    pthread_cond_t m_condition; // on the monotonic clock
+    const bool m_manualReset;
+    bool m_signalled;
+};

@@ -1,0 +1,11 @@
+/// What a module asks about the process it was loaded into.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+/// The running program's file, whole or its base name only; false when it doesn't fit with its NUL.
+bool GetExecutablePath(bool fullPath, char* destination, size_t size);
+bool IsServiceProcess();
+uint64_t GetProcessId();
+uint64_t GetThreadId();
