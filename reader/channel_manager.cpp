@@ -1,0 +1,50 @@
+/// The list of channels whose events a manager hears.
+#include "common/log.h"
+#include "reader/channel.h"
+
+CChannelManager::CChannelManager() = default;
+
+CChannelManager::~CChannelManager() { freeChannels(CHANNEL_CLOSE_DEFAULT); }
+
+void CChannelManager::OnChannelEvent(const CChannelEvent& event) {}
+
+bool CChannelManager::RegisterChannel(CChannel* channel, bool automatic)
+{
+    LogEnter("CChannelManager::RegisterChannel(%p,%s)\n", static_cast<void*>(channel), automatic ? "AUTO" : "MANUAL");
+    bool listed = false;
+    for (CChannel* known : m_channels)
+        listed = listed || known == channel;
+
+    const bool registered = channel != nullptr && (listed || m_channels.PushBack(channel));
+    if (registered) {
+        channel->m_manager = this;
+        channel->m_auto = channel->m_auto || automatic;
+        if (channel->m_id == 0)
+            channel->m_id = ++m_lastChannelId;
+    }
+    LogLeave("CChannelManager::RegisterChannel( %s )\n", registered ? "OK" : "FAILED");
+    return registered;
+}
+
+bool CChannelManager::UnregisterChannel(CChannel* channel)
+{
+    LogEnter("CChannelManager::UnregisterChannel(%p)\n", static_cast<void*>(channel));
+    const bool found = m_channels.Remove(channel);
+    LogLeave("CChannelManager::UnregisterChannel( %s )\n", found ? "OK" : "FAILED");
+    return found;
+}
+
+bool CChannelManager::freeChannels(unsigned long mode)
+{
+    LogEnter("CChannelManager::freeChannels(0x%.8lx)\n", mode);
+    bool allClosed = true;
+    for (CChannel* channel : m_channels) {
+        if (channel->IsOpen() && !channel->Close(mode))
+            allClosed = false;
+        if (channel->m_auto)
+            delete channel;
+    }
+    m_channels.RemoveAll();
+    LogLeave("CChannelManager::freeChannels( %s )\n", allClosed ? "OK" : "FAILED");
+    return allClosed;
+}
