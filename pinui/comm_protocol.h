@@ -1,0 +1,92 @@
+/// The messages between a card module and its PIN-entry program.
+#pragma once
+
+#include "common/attribute.h"
+#include "common/list.h"
+#include "pinui/comm_client.h"
+#include "pinui/comm_data_blob.h"
+#include "pinui/tlv_items.h"
+
+#include <cstdint>
+
+enum ECommCommand : uint32_t
+{
+    COMM_CMD_INIT = 0x1001, // on the command channel: all parameters
+    COMM_CMD_SHOW = 0x1002, // answered when the dialog has closed
+    COMM_CMD_FINAL = 0x1003,
+    COMM_CMD_NOTIFY = 0x1004, // on the notify channel: an event or a changed parameter
+    COMM_CMD_OK = 0x1005,     // on the event channel: the entered values
+    COMM_CMD_CANCEL = 0x1006,
+};
+constexpr uint32_t COMM_CMD_RESPONSE_FLAG = 0x80000000;
+
+enum ECommStatus : uint32_t
+{
+    COMM_STATUS_OK = 0,
+    COMM_STATUS_NO_MEMORY = 8,
+    COMM_STATUS_BAD_PARAMETER = 13,
+    COMM_STATUS_UNKNOWN_COMMAND = 22,
+    COMM_STATUS_REFUSED = 1003, // the PIN, or the cancel
+};
+
+enum ECommTag : uint32_t
+{
+    COMM_TAG_COMMAND = 1,
+    COMM_TAG_SEQUENCE = 2,
+    COMM_TAG_PROCESS_ID = 3, // always the card module's
+    COMM_TAG_STATUS = 4,
+    COMM_TAG_ATTRIBUTE_LIST = 5,
+    COMM_TAG_ATTRIBUTE = 6,
+    COMM_TAG_ATTRIBUTE_ID = 7,
+    COMM_TAG_ATTRIBUTE_TYPE = 8,
+    COMM_TAG_ATTRIBUTE_VALUE = 9,
+};
+
+/// Builds, parses and exchanges messages; both ends derive from it. List arguments may be null. A failed parse leaves
+/// what it has read in the list.
+class CCommProtocol
+{
+public:
+    using AttributeList = CTList<CAttribute*>;
+
+    virtual ~CCommProtocol() = default;
+
+    /// Deletes the attributes and empties the list.
+    static void FreeAttributeList(AttributeList* list);
+
+    static bool BuildAttributeList(const AttributeList* list, TLV& out);
+    static bool ParseAttributeList(TLV& in, AttributeList* list);
+
+    static bool BuildRequest(uint32_t command, uint32_t sequence, uint32_t processId, const AttributeList* list,
+                             TLV& out);
+    /// The command already carries COMM_CMD_RESPONSE_FLAG.
+    static bool BuildResponse(uint32_t command, uint32_t sequence, uint32_t processId, uint32_t status,
+                              const AttributeList* list, TLV& out);
+    static bool ParseRequest(TLV& in, uint32_t* command, uint32_t* sequence, uint32_t* processId, AttributeList* list);
+    /// Only the expected response with status 0 is a success.
+    static bool ParseResponse(TLV& in, uint32_t expectedCommand, uint32_t expectedSequence, uint32_t expectedProcessId,
+                              uint32_t* status, AttributeList* list);
+    static bool PeekCommand(const void* body, uint64_t length, uint32_t* command);
+
+    // The requesting side. After a failure the channel's last error is 0 when the message was at fault.
+    static bool SendRequest(CCommClient* channel, uint32_t command, uint32_t sequence, uint32_t processId,
+                            const AttributeList* list);
+    static bool ReceiveResponse(CCommClient* channel, uint32_t expectedCommand, uint32_t expectedSequence,
+                                uint32_t expectedProcessId, AttributeList* list);
+
+    // The serving side: a frame is a 4-byte big-endian length and a body.
+    static constexpr uint64_t kFramePrefix = 4;
+    /// Whether the frame is complete; grows the blob to the whole frame.
+    static bool CheckFrame(CCommDataBlob& in, uint64_t received);
+    /// Borrows the body; false for a frame without one, or with anything but whole items.
+    static bool GetFrameBody(CCommDataBlob& in, TLV& body);
+    static bool PutFrame(const TLV& body, CCommDataBlob& out);
+};
+
+/// A list that owns its attributes.
+class CCommAttributeList : public CCommProtocol::AttributeList
+{
+public:
+    CCommAttributeList() = default;
+    ~CCommAttributeList() { CCommProtocol::FreeAttributeList(this); }
+};

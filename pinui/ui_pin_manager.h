@@ -1,0 +1,41 @@
+/// One PIN dialog of a card module.
+#pragma once
+
+#include "pinui/ui_pin_manager_core.h"
+
+#include <memory>
+
+class CCardConnection;
+class CChannel;
+class CPinPadDataHandler;
+class CUIPinPadEntry;
+
+/// Knows whether the values are typed into the dialog or on the reader's PIN pad. While a dialog takes them, it closes
+/// the dialog when the card is pulled.
+class CUIPinManager : public CUIPinManagerCore
+{
+public:
+    using CUIPinManagerCore::CUIPinManagerCore;
+    CUIPinManager() = default;
+    CUIPinManager(CChannel* channel, CCardConnection* connection, CPinPadDataHandler* dataHandler);
+    ~CUIPinManager() override;
+
+    // The reader, for a possible PIN pad, and what makes the card command of its entry.
+    using CUIPinManagerCore::InitInterface;
+    bool InitInterface(CChannel* channel, CCardConnection* connection);
+    bool InitInterface(CPinPadDataHandler* dataHandler);
+
+    bool Final(bool force) override;
+    bool OnCancel() override;
+
+protected:
+    uint64_t PrepareEntry(uint64_t operationWord) override;
+    void DropEntry() override;
+    uint64_t RunEntry(CUIPinProvider* provider, int* result) override;
+
+private:
+    CChannel* m_channel = nullptr;
+    CCardConnection* m_connection = nullptr;
+    CPinPadDataHandler* m_dataHandler = nullptr;
+    std::unique_ptr<CUIPinPadEntry> m_pad; // only when the reader is a PIN pad
+};

@@ -1,0 +1,102 @@
+/// The parameters of one PIN dialog, and its course. The PIN-entry program builds on this class; a card module uses
+/// CUIPinManager, which adds the reader.
+#pragma once
+
+#include "common/attribute.h"
+#include "common/list.h"
+#include "common/mutex.h"
+#include "pinui/ui_pin_params.h"
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+
+class CUIPinProvider;
+class CUIToken;
+
+/// Order of use: parameters and bindings, Init, Show, Final; then the entered values are read. Operations are false on
+/// failure and leave the reason as last error. Parameters may be used from several threads.
+class CUIPinManagerCore
+{
+public:
+    CUIPinManagerCore();
+    explicit CUIPinManagerCore(CUIToken* token);
+    virtual ~CUIPinManagerCore();
+
+    CUIPinManagerCore(const CUIPinManagerCore&) = delete;
+    CUIPinManagerCore& operator=(const CUIPinManagerCore&) = delete;
+
+    // Each parameter takes its own type only (ui_pin_params.def); error 87 otherwise.
+    virtual bool SetParam(uint64_t id, uint64_t value);
+    virtual bool SetParam(uint64_t id, const char* text);
+    /// Without data: that many zero bytes.
+    virtual bool SetParam(uint64_t id, const void* data, uint64_t size);
+    /// Stores what came from the other process, by its type and always in this class.
+    bool StoreAttribute(const CAttribute& attribute);
+
+    bool RemoveParam(uint64_t id);
+    void Clear();
+
+    uint64_t GetParamLong(uint64_t id, bool* found = nullptr) const;
+    /// Null when the parameter is absent.
+    const char* GetParamName(uint64_t id) const;
+    // These pointers hold until the parameter is set again or removed; where another thread may do that, take a copy.
+    CAttribute* FindParam(uint64_t id) const;
+    const char* GetParamString(uint64_t id, bool* found = nullptr) const;
+    const uint8_t* GetParamBinary(uint64_t id, uint64_t* size = nullptr, bool* found = nullptr) const;
+    /// Null when the parameter is absent.
+    std::unique_ptr<CAttribute> CopyParam(uint64_t id) const;
+    /// Appends copies of all parameters, which the caller then owns.
+    bool GetParamList(CTList<CAttribute*>& list) const;
+
+    // What checks the entered values. Not while a provider is bound (error 1247).
+    bool InitInterface(CUIToken* token);
+    bool InitInterface(CUIToken* token, uint64_t role);
+    /// At any time; null for none: then every value is accepted here, and the caller checks it afterwards.
+    void SetToken(CUIToken* token) { m_token = token; }
+
+    /// Checks the parameters, makes room for the values, and opens and binds the provider.
+    virtual bool Init(CUIPinProvider* provider);
+    /// Runs the dialog. The result is an EUIPinResult, untouched when there is none.
+    virtual bool Show(int* result);
+    virtual bool Final(bool force);
+
+    /// The user has confirmed the values that are now in the parameters. False: refused, the dialog stays open.
+    virtual bool OnOK();
+    virtual bool OnCancel();
+
+    uint64_t GetLastError() const { return m_lastError; }
+
+protected:
+    /// Keeps the reason and gives the operation's result.
+    bool Report(uint64_t error)
+    {
+        m_lastError = error;
+        return error == 0;
+    }
+    CUIPinProvider* GetProvider() const { return m_provider; }
+    CUIToken* GetToken() const { return m_token; }
+
+    /// Stores a text under any id, parameter or not.
+    bool StoreString(uint64_t id, const char* name, const char* text);
+
+    // The steps of Init and Show that depend on who enters the values. Each gives an error number, 0 for success.
+    virtual uint64_t PrepareEntry(uint64_t operationWord);
+    /// After a failed Init.
+    virtual void DropEntry() {}
+    virtual uint64_t RunEntry(CUIPinProvider* provider, int* result);
+
+    /// Makes room for a value: zero bytes up to its maximum size, unless it is that long already.
+    uint64_t PrepareValue(uint64_t id, uint64_t maxSizeId, bool required);
+
+private:
+    uint64_t CheckOperation(uint64_t operationWord) const;
+    CAttribute* FindOrAdd(uint64_t id, const char* name);
+
+    mutable CTMutex m_lock; // for the parameters; held for a single access only
+    CTList<CAttribute*> m_params;
+    std::atomic<CUIToken*> m_token{nullptr};
+    std::atomic<uint64_t> m_role{0}; // 0: the operation tells whose value it is
+    std::atomic<CUIPinProvider*> m_provider{nullptr};
+    std::atomic<uint64_t> m_lastError{0};
+};

@@ -1,0 +1,18 @@
+/// The card side of a PIN dialog.
+#pragma once
+
+#include <cstdint>
+
+/// Called on threads of the dialog while the caller of Show waits, holding the module's locks: an implementation takes
+/// neither the global mutex nor the slot manager's lock, and doesn't throw. This base refuses everything.
+class CUIToken
+{
+public:
+    virtual ~CUIToken() = default;
+
+    /// Checks a value on the card: the user's PIN, or the PUK.
+    virtual bool VerifyPin(bool user, const uint8_t* pin, uint64_t length);
+    virtual bool VerifyPinRole(uint64_t role, const uint8_t* pin, uint64_t length);
+    /// Asked once a second.
+    virtual bool IsPresent();
+};
