@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <type_traits>
 
 enum EAttributeType : uint32_t
 {
@@ -17,7 +18,7 @@ enum EAttributeType : uint32_t
     ATTR_TYPE_LONG = 8,
 };
 
-/// Keeps copies of value and name. Setting a value also sets its type; old values are wiped.
+/// Keeps copies of value and name. Setting a value also sets its type; old values are wiped, because some are PINs.
 class CAttribute
 {
 public:
@@ -26,7 +27,17 @@ public:
     virtual ~CAttribute();
     CAttribute& operator=(const CAttribute& other);
 
-    // One for each type; a null name means none.
+    // One for each type. The value's own type decides: give a literal one, as in uint64_t{5}.
+    CAttribute(uint64_t id, bool value, const char* name) { SetBool(id, value, name); }
+    CAttribute(uint64_t id, uint8_t value, const char* name) { SetByte(id, value, name); }
+    CAttribute(uint64_t id, int32_t value, const char* name) { SetInt(id, value, name); }
+    CAttribute(uint64_t id, uint32_t value, const char* name) { SetUInt(id, value, name); }
+    CAttribute(uint64_t id, int64_t value, const char* name) { SetLong(id, value, name); }
+    CAttribute(uint64_t id, uint64_t value, const char* name) { SetULong(id, value, name); }
+    CAttribute(uint64_t id, const char* text, const char* name) { SetString(id, text, name); }
+    CAttribute(uint64_t id, const void* data, uint64_t size, const char* name) { SetBinary(id, data, size, name); }
+
+    // Number, value and name at once; a null name means none.
     bool SetBool(uint64_t id, bool value, const char* name);
     bool SetByte(uint64_t id, uint8_t value, const char* name);
     bool SetInt(uint64_t id, int32_t value, const char* name);
@@ -37,7 +48,6 @@ public:
     bool SetBinary(uint64_t id, const void* data, uint64_t size, const char* name);
 
     uint32_t GetType() const { return m_type; }
-    void SetType(uint32_t type) { m_type = type; }
     uint64_t GetId() const { return m_id; }
     void SetId(uint64_t id) { m_id = id; }
     const char* GetName() const { return m_name; }
@@ -69,14 +79,20 @@ public:
     int Compare(const void* data, uint64_t size) const;
     int Compare(const CAttribute& other) const { return Compare(other.m_value, other.m_size); }
     int Compare(const char* text) const;
+    template <typename T, std::enable_if_t<std::is_integral_v<T>, int> = 0>
+    int Compare(T value) const
+    {
+        return Compare(&value, sizeof value);
+    }
     bool IsEqual(const CAttribute& other) const { return Compare(other) == 0; }
 
     void SetModified(bool modified) { m_modified = modified; }
     bool IsModified() const { return m_modified; }
 
 private:
+    void CopyFrom(const CAttribute& other);
     bool Store(const void* data, uint64_t size, uint32_t type);
-    void Release();
+    void Replace(uint8_t* value, uint64_t size, uint32_t type);
 
     uint32_t m_type = ATTR_TYPE_NONE;
     uint64_t m_id = 0;

@@ -55,6 +55,7 @@ public:
 
 private:
     CAttribute* FindOrAdd(uint64_t id);
+    CAttribute* Add(CAttribute* attribute);
 
     CTList<CAttribute*> m_attributes;
 };

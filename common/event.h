@@ -14,7 +14,9 @@ class CTEvent
 public:
     /// A manual event wakes all waiters and stays set; an automatic one wakes one waiter, who clears it.
     CTEvent(bool manualReset, bool initiallySignalled);
-    ~CTEvent();
+    // The condition is left as it is: destroying it frees nothing, and waits for ever in a forked child whose parent's
+    // threads were waiting on it.
+    ~CTEvent() = default;
 
     CTEvent(const CTEvent&) = delete;
     CTEvent& operator=(const CTEvent&) = delete;

@@ -5,9 +5,10 @@
 
 #include <atomic>
 #include <cstdint>
+#include <sys/types.h>
 
 /// A subclass ends its own Entry loop on request, before its destructor is through: the grace time and the
-/// cancellation here are the last resort, and find the subclass gone.
+/// cancellation here are the last resort, and find the subclass gone. A thread may delete its own object.
 class CTThread
 {
 public:
@@ -19,13 +20,17 @@ public:
 
     /// Returns when the new thread has begun; false when it already runs or can't be made.
     bool Start();
-    bool IsRunning() const { return m_running; }
+    /// False in a forked child, which has none of its parent's threads.
+    bool IsRunning() const;
 
     /// Waits for the end. The result tells whether the thread was running when the call began.
+    /// A time-out other than kWaitForever also asks the thread to stop.
     bool Wait(uint64_t timeout);
 
     /// Cancels the thread and joins it.
     bool Terminate();
+
+    void RequestStop() { m_stopRequested = true; }
 
 protected:
     /// The thread's body. Precede every `catch (...)` in it by `catch (abi::__forced_unwind&) { throw; }`.
@@ -33,14 +38,19 @@ protected:
     /// Runs on the thread after Entry.
     virtual void Leave();
 
+    bool IsStopRequested() const { return m_stopRequested; }
+
 private:
-    static void* Run(void* self);
+    struct Launch;
+    static void* Run(void* launch);
     void JoinEnded();
 
-    CTEvent m_startEvent;
-    CTEvent m_stopEvent;
+    CTEvent m_stopEvent; // manual: everybody who waits for the end sees it
     pthread_t m_thread{};
-    bool m_joinable = false;
+    pid_t m_process = 0;     // that the thread belongs to
+    bool m_joinable = false; // started and neither joined nor cancelled
     std::atomic<bool> m_running{false};
+    std::atomic<bool> m_stopRequested{false};
+    bool* m_deleted = nullptr; // tells the thread that it has deleted its own object
     uint64_t m_result = 0;
 };

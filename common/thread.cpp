@@ -1,0 +1,107 @@
+#include "common/thread.h"
+
+#include <unistd.h>
+
+namespace {
+
+constexpr uint64_t kGraceTime = 5000;
+
+} // namespace
+
+/// Lives on the stack of the starter, who doesn't touch the thread's object once it may have deleted itself.
+struct CTThread::Launch
+{
+    CTThread* thread;
+    CTEvent begun{false, false};
+};
+
+CTThread::CTThread() : m_stopEvent(true, false) {}
+
+CTThread::~CTThread()
+{
+    if (m_joinable && IsRunning() && pthread_equal(m_thread, pthread_self())) {
+        pthread_detach(m_thread);
+        *m_deleted = true;
+        return;
+    }
+    Wait(kGraceTime);
+    Terminate();
+    JoinEnded(); // the thread may still be inside Set of the stop event
+}
+
+bool CTThread::Start()
+{
+    if (IsRunning())
+        return false;
+    JoinEnded();
+    m_stopEvent.Reset();
+    m_stopRequested = false;
+    m_process = getpid();
+    m_running = true;
+
+    Launch launch{this};
+    pthread_t thread;
+    if (pthread_create(&thread, nullptr, &CTThread::Run, &launch) != 0) {
+        m_running = false;
+        return false;
+    }
+    int state;
+    pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &state); // the new thread needs `launch`
+    launch.begun.Wait(kWaitForever);
+    pthread_setcancelstate(state, nullptr);
+    return true;
+}
+
+bool CTThread::IsRunning() const { return m_running && m_process == getpid(); }
+
+bool CTThread::Wait(uint64_t timeout)
+{
+    if (!IsRunning())
+        return false;
+    if (timeout != kWaitForever)
+        RequestStop();
+    m_stopEvent.Wait(timeout);
+    return true;
+}
+
+bool CTThread::Terminate()
+{
+    if (!IsRunning() || pthread_cancel(m_thread) != 0 || pthread_join(m_thread, nullptr) != 0)
+        return false;
+    m_joinable = false;
+    m_running = false;
+    m_stopEvent.Set();
+    return true;
+}
+
+uint64_t CTThread::Entry() { return m_result; }
+
+void CTThread::Leave() {}
+
+void* CTThread::Run(void* launch)
+{
+    CTThread* self = static_cast<Launch*>(launch)->thread;
+    bool deleted = false;
+    self->m_deleted = &deleted;
+    self->m_thread = pthread_self();
+    self->m_joinable = true;
+    static_cast<Launch*>(launch)->begun.Set();
+
+    uint64_t result = self->Entry();
+    if (!deleted) {
+        self->m_result = result;
+        self->Leave();
+    }
+    if (!deleted) {
+        self->m_running = false;
+        self->m_stopEvent.Set();
+    }
+    return reinterpret_cast<void*>(result);
+}
+
+void CTThread::JoinEnded()
+{
+    if (m_joinable && m_process == getpid())
+        pthread_join(m_thread, nullptr);
+    m_joinable = false;
+}
