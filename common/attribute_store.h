@@ -29,6 +29,20 @@ public:
     /// Removes every attribute with the number.
     virtual bool Remove(uint64_t id);
 
+    /// Takes over the attribute, also when there is one with its number.
+    bool Append(CAttribute* attribute) { return m_attributes.PushBack(attribute); }
+    /// Hands the first attribute with the number to the caller.
+    CAttribute* Detach(uint64_t id)
+    {
+        CAttribute* attribute = Find(id);
+        m_attributes.Remove(attribute);
+        return attribute;
+    }
+
+    // For range-based loops; don't add or remove inside one.
+    CTList<CAttribute*>::iterator begin() const { return m_attributes.begin(); }
+    CTList<CAttribute*>::iterator end() const { return m_attributes.end(); }
+
     bool GetBool(uint64_t id, bool* ok = nullptr) const;
     uint8_t GetByte(uint64_t id, bool* ok = nullptr) const;
     int32_t GetInt(uint64_t id, bool* ok = nullptr) const;

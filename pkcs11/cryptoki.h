@@ -2,3 +2,10 @@
 #pragma once
 
 #include <p11-kit/pkcs11.h>
+
+#ifndef CKK_CAST5
+#define CKK_CAST5 CKK_CAST128
+#endif
+#ifndef CKA_SUBPRIME_BITS
+#define CKA_SUBPRIME_BITS CKA_SUB_PRIME_BITS
+#endif
