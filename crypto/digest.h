@@ -2,10 +2,8 @@
 #pragma once
 
 #include <cstdint>
+#include <mbedtls/md.h>
 #include <memory>
-
-struct digest_algorithm;
-struct mbedtls_md_context_t;
 
 /// What a digest is called in `CDigest::GetType`, and in the last byte of the mechanisms of asymmetric keys.
 enum digest_type : uint64_t
@@ -36,7 +34,8 @@ enum digest_state : uint64_t
     DIGEST_STATE_FINAL = 2, // the result is valid
 };
 
-constexpr uint64_t kMaxDigestLength = 64;
+/// What mbed TLS calls a digest type; MBEDTLS_MD_NONE for any other number.
+mbedtls_md_type_t GetMbedTlsDigest(uint64_t type);
 
 class CDigest
 {
@@ -60,18 +59,16 @@ public:
     uint64_t GetResult(void* output, uint64_t format) const;
 
     uint64_t GetState() const { return m_state; }
-    uint64_t GetType() const;
-    /// Of the raw result, in bytes.
-    uint64_t GetLength() const;
+    uint64_t GetType() const { return m_type; }
 
 protected:
     explicit CDigest(digest_type type);
 
 private:
-    const digest_algorithm& m_algorithm;
-    std::unique_ptr<mbedtls_md_context_t> m_context;
+    const uint64_t m_type;
+    mbedtls_md_context_t m_context;
     uint64_t m_state = DIGEST_STATE_RESET;
-    uint8_t m_result[kMaxDigestLength] = {};
+    uint8_t m_result[MBEDTLS_MD_MAX_SIZE] = {};
 };
 
 /// The digests by name, ready for data; made with a buffer, they hold its digest.
