@@ -14,19 +14,16 @@
 /// One element. Change a tree only through the functions below: they keep the lengths of the enclosing nodes right.
 struct asn_node
 {
-    uint32_t cls;         // the class bits in place: 0x00, 0x40, 0x80 or 0xC0
-    uint32_t constructed; // 0x20 or 0
-    uint32_t tag;
-    int32_t length;   // of the content octets; for a constructed node the DER size of its children
-    uint8_t* content; // primitive nodes only
-    asn_node* child;  // constructed nodes only: the first one
-    asn_node* next;
-    asn_node* prev;
-    asn_node* parent;
+    uint32_t cls = 0;         // the class bits in place: 0x00, 0x40, 0x80 or 0xC0
+    uint32_t constructed = 0; // 0x20 or 0
+    uint32_t tag = 0;
+    int32_t length = 0;         // of the content octets; for a constructed node the DER size of its children
+    uint8_t* content = nullptr; // primitive nodes only
+    asn_node* child = nullptr;  // constructed nodes only: the first one
+    asn_node* next = nullptr;
+    asn_node* prev = nullptr;
+    asn_node* parent = nullptr;
 };
-
-/// How deep elements may stand in each other; deeper input counts as malformed.
-constexpr int kAsnMaxDepth = 64;
 
 // --- creation and release
 
