@@ -1,6 +1,8 @@
 /// The byte buffer of the card side: commands are put together in it, answers taken apart.
 #pragma once
 
+#include "common/byte_block.h"
+
 #include <cstdint>
 
 /// Wipes whatever it frees. With `reverse` the bytes of that operation are turned round, which makes integers
@@ -15,18 +17,23 @@ public:
     CBuffer(const void* data, uint64_t size, bool copy) { Set(data, size, copy); }
     CBuffer(const CBuffer& other) { Set(other); }
     explicit CBuffer(const char* hexText, bool reverse = false) { AppendHex(hexText, reverse); }
-    virtual ~CBuffer() { Clear(); }
-    CBuffer& operator=(const CBuffer& other);
+    virtual ~CBuffer() = default;
+    CBuffer& operator=(const CBuffer& other)
+    {
+        Set(other);
+        return *this;
+    }
 
     void Clear();
+    /// Without a copy the caller keeps the bytes alive. False, and the buffer empty, when no bytes are given.
     bool Set(const void* data, uint64_t size, bool copy);
-    bool Set(const CBuffer& other);
+    bool Set(const CBuffer& other) { return Set(other.GetData(), other.GetLength(), true); }
     uint8_t* Alloc(uint64_t size);
     /// Points to the added bytes when the buffer grew, else to the start.
     uint8_t* Resize(uint64_t size);
 
-    uint8_t* GetData() const { return m_data; }
-    uint64_t GetLength() const { return m_length; }
+    uint8_t* GetData() const { return m_bytes.GetData(); }
+    uint64_t GetLength() const { return m_bytes.GetLength(); }
 
     bool Append(const void* data, uint64_t size, bool reverse = false);
     bool AppendByte(uint8_t value, bool reverse = false) { return Append(&value, sizeof value, reverse); }
@@ -56,18 +63,16 @@ public:
     bool ReadUInt16(uint16_t* destination, bool reverse) { return Read(destination, 2, reverse); }
     bool ReadUInt32(uint32_t* destination, bool reverse) { return Read(destination, 4, reverse); }
     bool ReadPointer(const uint8_t** data, uint64_t size);
-    bool HasMore() const { return m_position < m_length; }
+    bool HasMore() const { return m_position < GetLength(); }
     void Rewind() { m_position = 0; }
 
     void ReverseRange(uint64_t offset, uint64_t size);
-    void Reverse() { ReverseRange(0, m_length); }
-    static void ReverseBytes(void* buffer, uint64_t count);
+    void Reverse() { ReverseRange(0, GetLength()); }
+    static void ReverseBytes(void* buffer, uint64_t count) { ::ReverseBytes(buffer, count); }
     /// Replaces the contents by their hex text, with a terminating zero that the length doesn't count.
     bool ToHexText();
 
 private:
-    uint8_t* m_data = nullptr;
-    uint64_t m_length = 0;
+    CByteBlock m_bytes;
     uint64_t m_position = 0;
-    bool m_owned = true;
 };
