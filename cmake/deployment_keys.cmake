@@ -1,2 +1,73 @@
-# Keys and secrets that differ from one deployment to the next. The defaults are public test values, which the tests
-# and the demonstration use; give your own with -D when you build for real cards.
+# Keys and secrets that differ from one deployment to the next. Each is hex text or the path of a file that holds the
+# bytes. Those left empty take public test values, which fit the simulated cards of tests/card: a build for real cards
+# gives its own for all of them, and so refuses the test cards.
+
+# talvo_deployment_key(variable constant bytes help test_value...): a setting, and the constant that the code reads from
+# deployment_keys.h. Any number of bytes when that is 0.
+function(talvo_deployment_key variable constant bytes help)
+  set(${variable} "" CACHE STRING "${help}")
+  set(value "${${variable}}")
+  if(value STREQUAL "")
+    string(CONCAT value ${ARGN})
+    set(TALVO_TEST_KEYS ${TALVO_TEST_KEYS} ${variable} PARENT_SCOPE)
+  else()
+    set(TALVO_OWN_KEYS ${TALVO_OWN_KEYS} ${variable} PARENT_SCOPE)
+    if(EXISTS "${value}")
+      file(READ "${value}" value HEX)
+    endif()
+  endif()
+  string(LENGTH "${value}" digits)
+  math(EXPR odd "${digits} % 2")
+  math(EXPR size "${digits} / 2")
+  if(odd OR NOT value MATCHES "^[0-9A-Fa-f]+$" OR (bytes AND NOT size EQUAL bytes))
+    message(FATAL_ERROR "${variable} is neither a file nor hex text of the right length")
+  endif()
+  string(REGEX REPLACE "(..)" "0x\\1, " value "${value}")
+  string(APPEND TALVO_DEPLOYMENT_HEADER "\n// ${help}\ninline constexpr uint8_t ${constant}[] = {${value}};\n")
+  set(TALVO_DEPLOYMENT_HEADER "${TALVO_DEPLOYMENT_HEADER}" PARENT_SCOPE)
+endfunction()
+
+talvo_deployment_key(TALVO_CARD_ENCRYPTION_KEY kCardEncryptionKey 16
+  "The static key that enciphers the mutual authentication with the card"
+  101112131415161718191A1B1C1D1E1F)
+talvo_deployment_key(TALVO_CARD_MAC_KEY kCardMacKey 16
+  "The static key of the MACs in the mutual authentication with the card"
+  202122232425262728292A2B2C2D2E2F)
+talvo_deployment_key(TALVO_CARD_ROOT_KEY kCardRootKey 65
+  "The public key on P-256, 04 X Y, that vouches for genuine cards and for their certificates"
+  0472FE98DDB78F71493AF5D9917B78E5FB003317916B544DE1381DFA6D3FF57A7CBB13473C14D683766264CF97593F08162C184E29FA5615513D
+  E3550662E1543B)
+talvo_deployment_key(TALVO_TERMINAL_CERTIFICATE kTerminalCertificate 0
+  "The card-verifiable certificate of the terminal"
+  7F218201837F4E82013B5F290100420853494D524F4F54317F4982011D060A04007F000702020202038120FFFFFFFF0000000100000000000000
+  0000000000FFFFFFFFFFFFFFFFFFFFFFFF8220FFFFFFFF00000001000000000000000000000000FFFFFFFFFFFFFFFFFFFFFFFC83205AC635D8AA
+  3A93E7B3EBBD55769886BC651D06B0CC53B0F63BCE3C3E27D2604B8441046B17D1F2E12C4247F8BCE6E563A440F277037D812DEB33A0F4A13945
+  D898C2964FE342E2FE1A7F9B8EE7EB4A7C0F9E162BCE33576B315ECECBB6406837BF51F58520FFFFFFFF00000000FFFFFFFFFFFFFFFFBCE6FAAD
+  A7179E84F3B9CAC2FC632551864104A1DF5B260B8FDAB015C095C5FFF5FAF088A3FDFC3FDD31A298631318CF470659E8EAF235141A100D626188
+  3AD984DC20C3FDF193FEF246985A6A1091ABD7E0DD8701015F200853494D5445524D315F37404EAFF79FDEDFB4397BF9838E90A39A03A2A57406
+  C798DE849EA2FC494CF92ACD97CCC523F7B54B7805C2E407A3172B96BA5DA3C7814460F6F1FAA74FCECCAF97)
+talvo_deployment_key(TALVO_TERMINAL_KEY kTerminalKey 0
+  "The private key to that certificate: ECPrivateKey in DER with explicit domain parameters"
+  3082016802010104204E686AF7BDCC5AE005A247624FD8C7283257C2514F6B3AD2FF5D4CB6D95196E6A081FA3081F7020101302C06072A8648CE
+  3D0101022100FFFFFFFF00000001000000000000000000000000FFFFFFFFFFFFFFFFFFFFFFFF305B0420FFFFFFFF000000010000000000000000
+  00000000FFFFFFFFFFFFFFFFFFFFFFFC04205AC635D8AA3A93E7B3EBBD55769886BC651D06B0CC53B0F63BCE3C3E27D2604B031500C49D360886
+  E704936A6678E1139D26B7819F7E900441046B17D1F2E12C4247F8BCE6E563A440F277037D812DEB33A0F4A13945D898C2964FE342E2FE1A7F9B
+  8EE7EB4A7C0F9E162BCE33576B315ECECBB6406837BF51F5022100FFFFFFFF00000000FFFFFFFFFFFFFFFFBCE6FAADA7179E84F3B9CAC2FC6325
+  51020101A14403420004A1DF5B260B8FDAB015C095C5FFF5FAF088A3FDFC3FDD31A298631318CF470659E8EAF235141A100D6261883AD984DC20
+  C3FDF193FEF246985A6A1091ABD7E0DD)
+
+if(TALVO_OWN_KEYS AND TALVO_TEST_KEYS)
+  list(JOIN TALVO_TEST_KEYS ", " missing)
+  message(FATAL_ERROR "This build has keys of its own, but everybody knows these, which were left out: ${missing}")
+endif()
+file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/generated/deployment_keys.h @ONLY CONTENT
+"/// Keys of this deployment, made from cmake/deployment_keys.cmake.
+#pragma once
+
+#include <cstdint>
+
+namespace deployment {
+${TALVO_DEPLOYMENT_HEADER}
+} // namespace deployment
+")
+include_directories(${PROJECT_BINARY_DIR}/generated)

@@ -1,0 +1,25 @@
+/// Runs of bytes, as the simulated cards pass them around.
+#pragma once
+
+#include <cstdint>
+#include <initializer_list>
+#include <string>
+#include <utility>
+#include <vector>
+
+using Bytes = std::vector<uint8_t>;
+
+inline Bytes& operator+=(Bytes& bytes, const Bytes& more)
+{
+    bytes.insert(bytes.end(), more.begin(), more.end());
+    return bytes;
+}
+
+inline Bytes operator+(Bytes first, const Bytes& second) { return std::move(first += second); }
+
+inline Bytes bytesOf(const std::string& text) { return Bytes(text.begin(), text.end()); }
+
+inline Bytes slice(const Bytes& bytes, size_t offset, size_t length)
+{
+    return Bytes(bytes.begin() + offset, bytes.begin() + offset + length);
+}

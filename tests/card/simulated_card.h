@@ -1,0 +1,43 @@
+/// A smart card in software, as a reader sees it.
+#pragma once
+
+#include "tests/card/card_faults.h"
+
+/// No threads, no clock, no files, no sockets. One thread at a time.
+class SimulatedCard
+{
+public:
+    virtual ~SimulatedCard() = default;
+
+    virtual Bytes atr() const = 0;
+
+    // Both forget all volatile state.
+    virtual void power(bool on) = 0;
+    virtual void reset() = 0;
+
+    /// The answer with its status word; empty when the transmission failed.
+    Bytes transmit(const Bytes& command);
+
+    /// The lasting state as text, from which a card can be made again.
+    virtual std::string save() const = 0;
+
+    /// At the count-th command from now, or the count-th with this instruction byte.
+    void fault(CardFault kind, int count, int ins = kAnyIns, uint16_t value = 0)
+    {
+        m_faults.add({kind, count, ins, value});
+    }
+
+    /// True once after the card has left its reader by itself.
+    bool takeRemoval() { return std::exchange(m_removed, false); }
+
+protected:
+    virtual Bytes answer(const Bytes& command) = 0;
+
+    /// Whether the MAC of the present answer is to be spoilt.
+    bool spoilsMac() const { return m_spoilMac; }
+
+private:
+    CardFaults m_faults;
+    bool m_removed = false;
+    bool m_spoilMac = false;
+};
