@@ -23,11 +23,11 @@ public:
     uint8_t* GetResult(uint64_t* length);
 
 protected:
-    /// A key that the cipher refuses leaves the encryptor without one: then it only fails.
+    /// With a key that the cipher refuses, every call fails.
     CBaseEncryptor(std::unique_ptr<CKeySymetric> cipher, const void* key, uint64_t length);
 
 private:
-    bool Run(uint64_t direction);
+    bool Run(const void* data, uint64_t length, uint64_t direction);
 
     std::unique_ptr<CKeySymetric> m_cipher;
     CSecureBytes m_output;

@@ -64,7 +64,8 @@ protected:
         m_lastError = code;
         return code == KEY_OK;
     }
-    /// Hands out a value by the rules above.
+    // The rules for output lengths: the first tells the need and whether there is room, the second also copies.
+    bool ReportNeed(uint64_t need, const void* buffer, uint64_t* length);
     bool ReportValue(const void* value, uint64_t valueLength, void* buffer, uint64_t* length);
 
 private:

@@ -3,12 +3,14 @@
 
 #include "crypto/key_context.h"
 
+#include <mbedtls/cipher.h>
+
 enum symmetric_id : uint64_t
 {
     SYM_P_ALGORITHM = 1, // read only: symmetric_algorithm
     SYM_P_MODE = 2,
     SYM_P_DIRECTION = 3, // read only
-    SYM_P_PADDING = 4,   // bits 8 to 15; 0 turns it off, and then SYM_MODE_CBC_PAD does not start
+    SYM_P_PADDING = 4,
     SYM_A_IV = 5,
     SYM_A_VALUE = 6,      // the key
     SYM_P_BLOCK_SIZE = 7, // read only
@@ -28,6 +30,13 @@ enum symmetric_mode : uint64_t
     SYM_MODE_CBC_PAD = 3, // PKCS#7
 };
 
+/// Only bits 8 to 15 count. Without padding SYM_MODE_CBC_PAD does not start.
+enum symmetric_padding : uint64_t
+{
+    SYM_PADDING_OFF = 0,
+    SYM_PADDING_ON = 0x100
+};
+
 enum symmetric_direction : uint64_t
 {
     SYM_DIR_ENCRYPT = 0x10000000,
@@ -41,12 +50,13 @@ class CKeySymetric : public CKeyContext
 public:
     ~CKeySymetric() override;
 
+    /// No bytes for SYM_A_IV take the IV away.
     bool SetAttribute(uint64_t id, const void* bytes, uint64_t length) override;
     bool GetAttribute(uint64_t id, void* buffer, uint64_t* length) override;
     bool SetParam(uint64_t id, uint64_t value) override;
     bool GetParam(uint64_t id, uint64_t* value) override;
 
-    bool GenerateKey(uint64_t length);
+    virtual bool GenerateKey(uint64_t length);
     virtual bool HasKey() const { return m_keyLength != 0; }
     /// Forgets key, IV, mode and data.
     void Reset();
@@ -62,40 +72,31 @@ protected:
 
     CKeySymetric(symmetric_algorithm algorithm, uint64_t blockSize);
 
-    // The cipher itself; lengths are whole blocks.
-    virtual bool IsKeyLength(uint64_t length) const = 0;
-    virtual bool Schedule(const uint8_t* key, uint64_t length, bool encrypt) = 0;
-    virtual bool CryptEcb(const uint8_t* input, uint8_t* output, uint64_t length, bool encrypt) = 0;
-    virtual bool CryptCbc(const uint8_t* input, uint8_t* output, uint64_t length, bool encrypt, uint8_t* iv) = 0;
-
-    /// What a new key goes through before it is used; the DES keys set their parity here.
-    virtual void FinishNewKey(uint8_t* key, uint64_t length) const {}
-
-    const uint8_t* GetKey() const { return m_key; }
-    uint64_t GetKeyLength() const { return m_keyLength; }
-
-private:
-    bool Crypt(const uint8_t* input, uint8_t* output, uint64_t length);
-    bool IsDecryptingPadded() const;
-    uint64_t CountReady(uint64_t total) const;
-    bool CheckRoom(const void* output, uint64_t* outputLength, uint64_t need, bool* goOn);
-    bool PadBlock(const uint8_t* tail, uint64_t length, uint8_t* output);
-    bool Unpad(const uint8_t* output, uint64_t* length);
-
-    const uint64_t m_algorithm;
-    const uint64_t m_blockSize;
-
-    uint64_t m_mode = SYM_MODE_ECB;
-    uint64_t m_padding = 0x100;
-    uint64_t m_direction = 0;
-    bool m_busy = false;
-
-    uint8_t m_iv[kMaxBlock] = {};
-    bool m_hasIv = false;
     uint8_t m_key[kMaxKey] = {};
     uint64_t m_keyLength = 0;
 
-    // Input that waits: part of a block, and when padding is to be removed the last whole block too.
+private:
+    bool IsPadded(uint64_t direction) const { return m_mode == SYM_MODE_CBC_PAD && m_direction == direction; }
+    uint64_t CountReady(uint64_t total) const;
+    const mbedtls_cipher_info_t* GetCipherInfo(bool chained) const;
+
+    bool Crypt(const uint8_t* input, uint8_t* output, uint64_t length);
+    bool CryptPadded(const uint8_t* tail, uint64_t length, uint8_t* output);
+    bool RemovePadding(const uint8_t* output, uint64_t* length);
+
+    const uint64_t m_algorithm;
+    const uint64_t m_blockSize; // and the length of the IV
+    mbedtls_cipher_context_t m_cipher;
+
+    uint64_t m_mode = SYM_MODE_ECB;
+    uint64_t m_padding = SYM_PADDING_ON;
+    uint64_t m_direction = 0;
+    bool m_busy = false; // data has come since Init
+
+    uint8_t m_iv[kMaxBlock] = {};
+    bool m_hasIv = false;
+
+    // Input that waits: part of a block, and where padding may end the data, the last whole block too.
     uint8_t m_pending[2 * kMaxBlock] = {};
     uint64_t m_pendingLength = 0;
 };

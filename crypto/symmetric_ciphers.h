@@ -3,25 +3,18 @@
 
 #include "crypto/key_symetric.h"
 
-#include <mbedtls/aes.h>
-#include <mbedtls/camellia.h>
-#include <mbedtls/des.h>
-
 /// Keys of 16, 24 or 32 bytes, blocks of 16.
 class CAES final : public CKeySymetric
 {
 public:
-    CAES();
-    ~CAES() override;
+    CAES() : CKeySymetric(SYM_ALG_AES, 16) {}
+};
 
-protected:
-    bool IsKeyLength(uint64_t length) const override;
-    bool Schedule(const uint8_t* key, uint64_t length, bool encrypt) override;
-    bool CryptEcb(const uint8_t* input, uint8_t* output, uint64_t length, bool encrypt) override;
-    bool CryptCbc(const uint8_t* input, uint8_t* output, uint64_t length, bool encrypt, uint8_t* iv) override;
-
-private:
-    mbedtls_aes_context m_context;
+/// Keys of 16, 24 or 32 bytes, blocks of 16.
+class CCAMELLIA final : public CKeySymetric
+{
+public:
+    CCAMELLIA() : CKeySymetric(SYM_ALG_CAMELLIA, 16) {}
 };
 
 /// A key of 8 bytes is DES, one of 16 or 24 triple DES with two or three keys. Blocks of 8 bytes.
@@ -29,40 +22,15 @@ class CDES final : public CKeySymetric
 {
 public:
     /// With the parity check, only keys with odd parity in every byte are good.
-    explicit CDES(bool checkParity = false);
-    ~CDES() override;
+    explicit CDES(bool checkParity = false) : CKeySymetric(SYM_ALG_DES, 8), m_checkParity(checkParity) {}
 
     bool SetAttribute(uint64_t id, const void* bytes, uint64_t length) override;
+    bool GenerateKey(uint64_t length) override;
     bool HasKey() const override;
 
     static bool CheckParity(const uint8_t* key, uint64_t length);
     static void SetParity(uint8_t* key, uint64_t length);
 
-protected:
-    bool IsKeyLength(uint64_t length) const override;
-    bool Schedule(const uint8_t* key, uint64_t length, bool encrypt) override;
-    bool CryptEcb(const uint8_t* input, uint8_t* output, uint64_t length, bool encrypt) override;
-    bool CryptCbc(const uint8_t* input, uint8_t* output, uint64_t length, bool encrypt, uint8_t* iv) override;
-    void FinishNewKey(uint8_t* key, uint64_t length) const override { SetParity(key, length); }
-
 private:
     const bool m_checkParity;
-    mbedtls_des3_context m_context;
-};
-
-/// Keys of 16, 24 or 32 bytes, blocks of 16.
-class CCAMELLIA final : public CKeySymetric
-{
-public:
-    CCAMELLIA();
-    ~CCAMELLIA() override;
-
-protected:
-    bool IsKeyLength(uint64_t length) const override;
-    bool Schedule(const uint8_t* key, uint64_t length, bool encrypt) override;
-    bool CryptEcb(const uint8_t* input, uint8_t* output, uint64_t length, bool encrypt) override;
-    bool CryptCbc(const uint8_t* input, uint8_t* output, uint64_t length, bool encrypt, uint8_t* iv) override;
-
-private:
-    mbedtls_camellia_context m_context;
 };
