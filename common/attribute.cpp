@@ -63,52 +63,22 @@ void CAttribute::CopyFrom(const CAttribute& other)
     m_modified = other.m_modified;
 }
 
-bool CAttribute::SetBool(uint64_t id, bool value, const char* name)
+bool CAttribute::Label(uint64_t id, const char* name, bool stored)
 {
     m_id = id;
-    return SetBool(value) & SetName(name);
+    return SetName(name) && stored;
 }
 
-bool CAttribute::SetByte(uint64_t id, uint8_t value, const char* name)
-{
-    m_id = id;
-    return SetByte(value) & SetName(name);
-}
-
-bool CAttribute::SetInt(uint64_t id, int32_t value, const char* name)
-{
-    m_id = id;
-    return SetInt(value) & SetName(name);
-}
-
-bool CAttribute::SetUInt(uint64_t id, uint32_t value, const char* name)
-{
-    m_id = id;
-    return SetUInt(value) & SetName(name);
-}
-
-bool CAttribute::SetLong(uint64_t id, int64_t value, const char* name)
-{
-    m_id = id;
-    return SetLong(value) & SetName(name);
-}
-
-bool CAttribute::SetULong(uint64_t id, uint64_t value, const char* name)
-{
-    m_id = id;
-    return SetULong(value) & SetName(name);
-}
-
-bool CAttribute::SetString(uint64_t id, const char* text, const char* name)
-{
-    m_id = id;
-    return SetString(text) & SetName(name);
-}
-
+bool CAttribute::SetBool(uint64_t id, bool value, const char* name) { return Label(id, name, SetBool(value)); }
+bool CAttribute::SetByte(uint64_t id, uint8_t value, const char* name) { return Label(id, name, SetByte(value)); }
+bool CAttribute::SetInt(uint64_t id, int32_t value, const char* name) { return Label(id, name, SetInt(value)); }
+bool CAttribute::SetUInt(uint64_t id, uint32_t value, const char* name) { return Label(id, name, SetUInt(value)); }
+bool CAttribute::SetLong(uint64_t id, int64_t value, const char* name) { return Label(id, name, SetLong(value)); }
+bool CAttribute::SetULong(uint64_t id, uint64_t value, const char* name) { return Label(id, name, SetULong(value)); }
+bool CAttribute::SetString(uint64_t id, const char* text, const char* name) { return Label(id, name, SetString(text)); }
 bool CAttribute::SetBinary(uint64_t id, const void* data, uint64_t size, const char* name)
 {
-    m_id = id;
-    return SetBinary(data, size) & SetName(name);
+    return Label(id, name, SetBinary(data, size));
 }
 
 bool CAttribute::SetName(const char* name)

@@ -90,6 +90,7 @@ public:
     bool IsModified() const { return m_modified; }
 
 private:
+    bool Label(uint64_t id, const char* name, bool stored);
     void CopyFrom(const CAttribute& other);
     bool Store(const void* data, uint64_t size, uint32_t type);
     void Replace(uint8_t* value, uint64_t size, uint32_t type);

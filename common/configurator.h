@@ -35,10 +35,10 @@ public:
     static bool GetStringFromList(const char* list, const char* key, char* buffer, uint64_t* size);
 
 private:
+    /// Remembers its last answer: a size query and the read after it scan the file once.
     const std::optional<std::string>& FindValue(const char* key);
 
     FILE* m_file = nullptr;
-    std::string m_path;
     std::optional<std::string> m_cachedKey;
     std::optional<std::string> m_cachedValue;
 };

@@ -122,6 +122,7 @@ TEST(Thread, MayBeDestroyedWhileItEnds)
     for (int i = 0; i < 10000; ++i) {
         CWorker worker([](CWorker&) {});
         ASSERT_TRUE(worker.Start());
+        worker.Wait(kWaitForever);
     }
 }
 
@@ -141,10 +142,11 @@ TEST(Thread, MayDeleteItsOwnObject)
 
 TEST(Thread, ThatNeverEndsIsCancelledAfterTheGraceTime)
 {
-    CTEvent never(false, false);
+    CTEvent entered(false, false), never(false, false);
     auto start = Clock::now();
     {
         CWorker worker([&](CWorker&) {
+            entered.Set();
             try {
                 never.Wait(kWaitForever);
             } catch (abi::__forced_unwind&) {
@@ -153,12 +155,12 @@ TEST(Thread, ThatNeverEndsIsCancelledAfterTheGraceTime)
             }
         });
         worker.Start();
+        entered.Wait(kWaitForever);
     }
     EXPECT_GE(MillisecondsSince(start), 4900);
     EXPECT_EQ(kWaitTimeout, never.Wait(0)) << "the event's lock is free again";
 }
 
-#ifndef __SANITIZE_THREAD__
 TEST(Thread, OfTheParentDoesNotHoldUpAForkedChild)
 {
     CTEvent end(false, false);
@@ -175,6 +177,6 @@ TEST(Thread, OfTheParentDoesNotHoldUpAForkedChild)
     waitpid(child, &status, 0);
     EXPECT_EQ(0, status);
     end.Set();
+    worker->Wait(kWaitForever);
     delete worker;
 }
-#endif
