@@ -1,4 +1,5 @@
 #include "common/attribute_store.h"
+#include "common/hex_text.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -12,14 +13,13 @@ constexpr int kValueIndent = 3;
 void DumpBytes(FILE* file, int width, const uint8_t* data, uint64_t size)
 {
     for (uint64_t start = 0; start < size; start += kBytesPerLine) {
-        std::string hex, characters;
-        for (uint64_t i = start; i < std::min(size, start + kBytesPerLine); ++i) {
-            char pair[4];
-            snprintf(pair, sizeof pair, "%s%.2X", hex.empty() ? "" : ":", data[i]);
-            hex += pair;
-            characters += data[i] < 0x20 || data[i] >= 0x80 ? '.' : static_cast<char>(data[i]);
-        }
-        fprintf(file, "%*s%-48s | %s\n", width, "", hex.c_str(), characters.c_str());
+        const uint64_t count = std::min(size - start, kBytesPerLine);
+        char hex[3 * kBytesPerLine];
+        BytesToHex(data + start, count, hex, ":");
+        std::string characters(reinterpret_cast<const char*>(data + start), count);
+        std::replace_if(
+            characters.begin(), characters.end(), [](unsigned char ch) { return ch < 0x20 || ch >= 0x80; }, '.');
+        fprintf(file, "%*s%-48s | %s\n", width, "", hex, characters.c_str());
     }
 }
 

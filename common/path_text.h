@@ -11,7 +11,7 @@ int WideToUtf8(unsigned codePage, unsigned long flags, const uint16_t* source, i
 /// A query gives the bytes with the terminator, a conversion the bytes without it; 0 on failure.
 int Utf8ToWide(unsigned codePage, unsigned long flags, const char* source, int length, uint16_t* destination, int size);
 
-/// The base name, inside the given path.
+/// The base name, inside the given path; null for null, as below.
 const char* GetFileName(const char* path);
 /// What follows the last full stop; the whole text when there is none.
 const char* GetFileExtension(const char* path);

@@ -1,0 +1,27 @@
+#include "common/linux/process_info.h"
+
+#include "common/path_text.h"
+
+#include <cstring>
+#include <pthread.h>
+#include <unistd.h>
+
+bool GetExecutablePath(bool fullPath, char* destination, size_t size)
+{
+    char path[8192];
+    ssize_t length = readlink("/proc/self/exe", path, sizeof path - 1);
+    if (length <= 0 || destination == nullptr)
+        return false;
+    path[length] = 0;
+    const char* text = fullPath ? path : GetFileName(path);
+    if (strlen(text) >= size)
+        return false;
+    strcpy(destination, text);
+    return true;
+}
+
+bool IsServiceProcess() { return false; }
+
+uint64_t GetProcessId() { return static_cast<uint64_t>(getpid()); }
+
+uint64_t GetThreadId() { return static_cast<uint64_t>(pthread_self()); }
