@@ -7,9 +7,8 @@ struct asn_ec_curve
 {
     uint32_t id;
     const char* name;
-    const char* oid;        // dotted
-    const uint8_t* oid_der; // the complete element
-    uint64_t oid_der_length;
+    const char* oid;     // dotted
+    uint8_t oid_der[11]; // the complete element, with its length in the second octet
     // Upper-case hex texts of full field width; the base point is uncompressed.
     const char* p;
     const char* a;
