@@ -11,6 +11,8 @@ CCardConnection::~CCardConnection() = default;
 
 unsigned long CCardConnection::GetCardStatus() { return CARD_STATUS_UNKNOWN; }
 
+std::string CCardConnection::GetReaderModel() { return {}; }
+
 const unsigned char* CCardConnection::GetATR(unsigned long* length) const
 {
     if (length != nullptr)

@@ -54,6 +54,8 @@ public:
     CCardConnection& operator=(const CCardConnection&) = delete;
 
     virtual unsigned long GetCardStatus();
+    /// What the reader calls itself, where its driver tells; else empty.
+    virtual std::string GetReaderModel();
 
     unsigned long GetType() const { return m_type; }
     /// CHANNEL_PROTOCOL_T0 or CHANNEL_PROTOCOL_T1.

@@ -4,23 +4,25 @@
 #include "reader/channel.h"
 
 #include <memory>
+#include <vector>
 
-/// Any thread may call it; no lock is held while the service or a card is asked.
+/// Any thread may call it. The monitor and every connection have a PC/SC context of their own, because the PC/SC
+/// library stops all threads of the process when two of them meet in one context.
+struct CPCSCCard;
+
 class CChannelPCSC final : public CChannel
 {
 public:
-    /// Without a context of the caller's the channel makes its own. An owned context is released by Close.
-    explicit CChannelPCSC(long context = 0, bool owner = true);
+    CChannelPCSC();
     ~CChannelPCSC() override;
-
-    /// Asks whether the PC/SC service is there: 0, or the PC/SC error; "no readers" means that it is.
-    static unsigned long CheckService(unsigned long scope);
 
     /// Succeeds without service or readers, too: the monitor waits for them.
     bool Open(unsigned long scope) override;
+    /// False when the monitor is still busy with an event after the time that the mode allows.
     bool Close(unsigned long mode) override;
     bool IsOpen() override;
 
+    /// Waits up to 30 s for a card that another program holds.
     CCardConnection* Connect(const char* readerName, unsigned long share, unsigned long protocols) override;
     bool Disconnect(CCardConnection* connection, unsigned long disposition) override;
     bool Reconnect(CCardConnection* connection) override;
@@ -32,7 +34,11 @@ public:
 private:
     class CChannelPCSCMonitor;
     class CChannelCardConnector;
-    struct State;
 
-    std::unique_ptr<State> m_state;
+    long ConnectCard(const char* readerName, unsigned long share, unsigned long protocols, CPCSCCard& card);
+
+    const std::unique_ptr<CChannelPCSCMonitor> m_monitor;
+
+    std::mutex m_lateConnectorsLock;
+    std::vector<std::unique_ptr<CChannelCardConnector>> m_lateConnectors; // given up, but still waiting for their card
 };

@@ -1,0 +1,176 @@
+#include "reader/card_connection_pcsc.h"
+
+#include "common/log.h"
+#include "common/secure_bytes.h"
+#include "reader/pcsc_call.h"
+
+#include <reader.h>
+#include <unistd.h>
+#include <winscard.h>
+
+namespace {
+
+constexpr int kResetTries = 3;
+constexpr DWORD kAnswerRoom = 262;
+
+CBuffer ReadAtr(SCARDHANDLE card)
+{
+    BYTE atr[MAX_ATR_SIZE];
+    DWORD length = sizeof atr;
+    if (LogPcscResult("SCardStatus", SCardStatus(card, nullptr, nullptr, nullptr, nullptr, atr, &length)) != 0)
+        length = 0;
+    return CBuffer(atr, length, true);
+}
+
+unsigned long AskCardStatus(SCARDHANDLE card)
+{
+    DWORD state = 0;
+    switch (LogPcscResult("SCardStatus", SCardStatus(card, nullptr, nullptr, &state, nullptr, nullptr, nullptr))) {
+    case SCARD_S_SUCCESS:
+        return state & SCARD_ABSENT ? CARD_STATUS_ABSENT : CARD_STATUS_PRESENT;
+    case SCARD_W_RESET_CARD:
+    case SCARD_W_UNPOWERED_CARD:
+        return CARD_STATUS_PRESENT;
+    case SCARD_W_REMOVED_CARD:
+        return CARD_STATUS_ABSENT;
+    default:
+        return CARD_STATUS_UNKNOWN;
+    }
+}
+
+} // namespace
+
+CCardConnectionPCSC::CCardConnectionPCSC(const char* readerName, const CPCSCCard& card, unsigned long share,
+                                         unsigned long protocols)
+    : CCardConnection(CHANNEL_TYPE_PCSC, readerName, GetChannelProtocol(card.protocol), ReadAtr(card.handle)),
+      m_card(card), m_share(share), m_protocols(protocols), m_process(getpid())
+{}
+
+CCardConnectionPCSC::~CCardConnectionPCSC()
+{
+    if (m_card.context != 0 && m_process == getpid())
+        LogPcscResult("SCardReleaseContext", SCardReleaseContext(m_card.context));
+}
+
+bool CCardConnectionPCSC::IsUsable() const { return m_card.handle != 0 && m_process == getpid(); }
+
+unsigned long CCardConnectionPCSC::GetCardStatus()
+{
+    LogEnter("CCardConnectionPCSC::GetCardStatus()\n");
+    std::unique_lock<std::mutex> lock(m_callLock, std::try_to_lock);
+    if (lock.owns_lock())
+        m_status = IsUsable() ? AskCardStatus(m_card.handle) : CARD_STATUS_UNKNOWN;
+    const unsigned long status = m_status;
+    LogLeave("CCardConnectionPCSC::GetCardStatus( %lu )\n", status);
+    return status;
+}
+
+std::string CCardConnectionPCSC::GetReaderModel()
+{
+    std::lock_guard<std::mutex> lock(m_callLock);
+    char name[260] = "";
+    DWORD length = sizeof name - 1;
+    if (!IsUsable() || LogPcscResult("SCardGetAttrib", SCardGetAttrib(m_card.handle, SCARD_ATTR_VENDOR_IFD_TYPE,
+                                                                      reinterpret_cast<LPBYTE>(name), &length)) != 0)
+        return {};
+    return name;
+}
+
+long CCardConnectionPCSC::Disconnect(unsigned long disposition)
+{
+    std::lock_guard<std::mutex> lock(m_callLock);
+    if (!IsUsable())
+        return SCARD_E_INVALID_PARAMETER;
+    const long result =
+        LogPcscResult("SCardDisconnect", SCardDisconnect(m_card.handle, GetPcscDisposition(disposition)));
+    if (result == SCARD_S_SUCCESS) {
+        LogPcscResult("SCardReleaseContext", SCardReleaseContext(m_card.context));
+        m_card = {};
+    }
+    return result;
+}
+
+long CCardConnectionPCSC::Reconnect()
+{
+    std::lock_guard<std::mutex> lock(m_callLock);
+    return IsUsable() ? ReconnectCard() : SCARD_E_INVALID_PARAMETER;
+}
+
+long CCardConnectionPCSC::ReconnectCard()
+{
+    DWORD protocol = 0;
+    long result = SCARD_E_SHARING_VIOLATION;
+    for (unsigned i = 0; i < kSharingTries && result == SCARD_E_SHARING_VIOLATION; ++i) {
+        if (i > 0)
+            usleep(kSharingWait * 1000);
+        result =
+            LogPcscResult("SCardReconnect", SCardReconnect(m_card.handle, GetPcscShareMode(m_share),
+                                                           GetPcscProtocols(m_protocols), SCARD_LEAVE_CARD, &protocol));
+    }
+    if (result == SCARD_S_SUCCESS)
+        CardReset(GetChannelProtocol(protocol));
+    return result;
+}
+
+template <typename Call>
+long CCardConnectionPCSC::CallCard(const char* name, const Call& call)
+{
+    std::lock_guard<std::mutex> lock(m_callLock);
+    if (!IsUsable())
+        return SCARD_E_INVALID_PARAMETER;
+    for (int i = 0;; ++i) {
+        const long result = LogPcscResult(name, call());
+        if ((result != SCARD_W_RESET_CARD && result != SCARD_W_UNPOWERED_CARD) || i == kResetTries)
+            return result;
+        if (const long failure = ReconnectCard())
+            return failure;
+    }
+}
+
+long CCardConnectionPCSC::BeginTransaction()
+{
+    return CallCard("SCardBeginTransaction", [this] {
+        const long result = SCardBeginTransaction(m_card.handle);
+        if (result == SCARD_S_SUCCESS)
+            TransactionBegun();
+        return result;
+    });
+}
+
+long CCardConnectionPCSC::EndTransaction()
+{
+    std::lock_guard<std::mutex> lock(m_callLock);
+    if (!IsUsable())
+        return SCARD_E_INVALID_PARAMETER;
+    TransactionEnded();
+    return LogPcscResult("SCardEndTransaction", SCardEndTransaction(m_card.handle, SCARD_LEAVE_CARD));
+}
+
+long CCardConnectionPCSC::Transmit(const CBuffer& command, CBuffer& answer)
+{
+    BYTE received[kAnswerRoom];
+    CScopedWipe wipe(received);
+    DWORD length = 0;
+    const long result = CallCard("SCardTransmit", [&] {
+        length = sizeof received;
+        return SCardTransmit(m_card.handle, GetProtocol() == CHANNEL_PROTOCOL_T1 ? SCARD_PCI_T1 : SCARD_PCI_T0,
+                             command.GetData(), command.GetLength(), nullptr, received, &length);
+    });
+    if (result != SCARD_S_SUCCESS)
+        answer.Clear();
+    else if (!answer.Set(received, length, true))
+        return SCARD_E_NO_MEMORY;
+    return result;
+}
+
+long CCardConnectionPCSC::Control(unsigned long code, const CBuffer& in, CBuffer& out)
+{
+    DWORD length = 0;
+    const long result = CallCard("SCardControl", [&] {
+        return SCardControl(m_card.handle, code, in.GetData(), in.GetLength(), out.GetData(), out.GetLength(), &length);
+    });
+    if (result != SCARD_S_SUCCESS)
+        length = 0;
+    out.Resize(length);
+    return result;
+}

@@ -1,0 +1,49 @@
+/// A card that the PC/SC service has connected, and how it comes back after another program has reset it.
+#pragma once
+
+#include "reader/channel.h"
+
+#include <mutex>
+#include <sys/types.h>
+
+/// What a successful SCardConnect leaves in our hands.
+struct CPCSCCard
+{
+    long context = 0;
+    long handle = 0;
+    unsigned long protocol = 0;
+};
+
+/// All operations return 0 or the PC/SC error. One call at a time: a second thread that came into the PC/SC library
+/// with the same context would stop every other thread there, too.
+class CCardConnectionPCSC final : public CCardConnection
+{
+public:
+    CCardConnectionPCSC(const char* readerName, const CPCSCCard& card, unsigned long share, unsigned long protocols);
+    ~CCardConnectionPCSC() override;
+
+    /// Never waits for a command that another thread is sending.
+    unsigned long GetCardStatus() override;
+    std::string GetReaderModel() override;
+
+    long Disconnect(unsigned long disposition);
+    long Reconnect();
+    long BeginTransaction();
+    long EndTransaction();
+    long Transmit(const CBuffer& command, CBuffer& answer);
+    long Control(unsigned long code, const CBuffer& in, CBuffer& out);
+
+private:
+    /// Makes the call, and again after a reconnect when the card has been reset.
+    template <typename Call>
+    long CallCard(const char* name, const Call& call);
+    long ReconnectCard();
+    bool IsUsable() const;
+
+    std::mutex m_callLock;
+    CPCSCCard m_card; // without a handle once disconnected
+    const unsigned long m_share;
+    const unsigned long m_protocols;
+    const pid_t m_process; // a forked child must not write into its parent's conversation with the service
+    std::atomic<unsigned long> m_status{CARD_STATUS_PRESENT};
+};

@@ -1,0 +1,81 @@
+#include "reader/card_connector.h"
+
+#include "reader/pcsc_call.h"
+
+#include <unistd.h>
+#include <winscard.h>
+
+namespace {
+
+constexpr uint64_t kGraceTime = 1000;
+
+void GiveBack(const CPCSCCard& card)
+{
+    LogPcscResult("SCardDisconnect", SCardDisconnect(card.handle, SCARD_LEAVE_CARD));
+    LogPcscResult("SCardReleaseContext", SCardReleaseContext(card.context));
+}
+
+} // namespace
+
+CChannelPCSC::CChannelCardConnector::CChannelCardConnector(const char* readerName, unsigned long share,
+                                                           unsigned long protocols)
+    : m_readerName(readerName), m_share(GetPcscShareMode(share)), m_protocols(GetPcscProtocols(protocols))
+{}
+
+CChannelPCSC::CChannelCardConnector::~CChannelCardConnector()
+{
+    Wait(kGraceTime);
+    Terminate();
+}
+
+long CChannelPCSC::CChannelCardConnector::TakeCard(CPCSCCard& card)
+{
+    std::lock_guard<std::mutex> lock(m_resultLock);
+    if (m_done.Wait(0) != kWaitObtained) {
+        m_givenUp = true;
+        RequestStop();
+        return SCARD_E_TIMEOUT;
+    }
+    card = m_card;
+    return m_result;
+}
+
+uint64_t CChannelPCSC::CChannelCardConnector::Entry()
+{
+    ForbidCancel();
+    CPCSCCard card;
+    const long result = ConnectCard(card);
+
+    std::unique_lock<std::mutex> lock(m_resultLock);
+    if (!m_givenUp) {
+        m_result = result;
+        m_card = card;
+        m_done.Set();
+        return 0;
+    }
+    lock.unlock();
+    if (result == SCARD_S_SUCCESS)
+        GiveBack(card);
+    return 0;
+}
+
+long CChannelPCSC::CChannelCardConnector::ConnectCard(CPCSCCard& card) const
+{
+    long result = LogPcscResult("SCardEstablishContext",
+                                SCardEstablishContext(SCARD_SCOPE_SYSTEM, nullptr, nullptr, &card.context));
+    if (result != SCARD_S_SUCCESS)
+        return result;
+
+    for (unsigned i = 0; i < kSharingTries; ++i) {
+        result = LogPcscResult("SCardConnect", CallService([&] {
+                                   return SCardConnect(card.context, m_readerName.c_str(), m_share, m_protocols,
+                                                       &card.handle, &card.protocol);
+                               }));
+        if (result != SCARD_E_SHARING_VIOLATION || IsStopRequested())
+            break;
+        usleep(kSharingWait * 1000);
+    }
+    if (result != SCARD_S_SUCCESS)
+        LogPcscResult("SCardReleaseContext", SCardReleaseContext(card.context));
+    return result;
+}

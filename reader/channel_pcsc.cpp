@@ -1,0 +1,125 @@
+#include "reader/channel_pcsc.h"
+
+#include "common/log.h"
+#include "reader/card_connector.h"
+#include "reader/reader_monitor.h"
+
+#include <algorithm>
+#include <winscard.h>
+
+namespace {
+
+constexpr uint64_t kForcedCloseTimeout = 5000;
+constexpr uint64_t kCloseTimeout = 30000;
+constexpr unsigned kConnectTimeout = 30000;
+constexpr unsigned kConnectStep = 50; // then looks whether the channel is being closed
+
+} // namespace
+
+CChannelPCSC::CChannelPCSC()
+    : CChannel(CHANNEL_TYPE_PCSC, "PCSC"), m_monitor(std::make_unique<CChannelPCSCMonitor>(*this))
+{}
+
+CChannelPCSC::~CChannelPCSC()
+{
+    if (IsOpen())
+        Close(CHANNEL_CLOSE_DEFAULT);
+}
+
+bool CChannelPCSC::Open(unsigned long scope)
+{
+    LogEnter("CChannelPCSC::Open(0x%.8lx)\n", scope);
+    long error = SCARD_S_SUCCESS;
+    if (!m_monitor->IsRunning()) {
+        LogPrint(LOG_INFO, "Try to start PCSC monitor.\n");
+        SetStopping(false);
+        error = m_monitor->Begin(scope);
+        if (error == SCARD_S_SUCCESS) {
+            LogPrint(LOG_INFO, "The PCSC monitor ACTIVE.\n");
+        } else {
+            LogPrint(LOG_ERROR, "Starting of the PCSC monitor has failed !\n");
+            Close(CHANNEL_CLOSE_FORCE);
+        }
+    }
+    const bool opened = SetLastError(error);
+    LogLeave("CChannelPCSC::Open( %s )\n", opened ? "OK" : "FAILED");
+    return opened;
+}
+
+bool CChannelPCSC::Close(unsigned long mode)
+{
+    LogEnter("CChannelPCSC::Close(0x%.8lx)\n", mode);
+    LogPrint(LOG_INFO, "PCSC monitor status : %s\n", m_monitor->IsRunning() ? "ACTIVE" : "INACTIVE");
+    bool closed = true;
+    SetStopping(true);
+    if (m_monitor->IsRunning()) {
+        LogPrint(LOG_INFO, "Try to stop PCSC monitor.\n");
+        LogPrint(LOG_INFO, "Wait for PCSC monitor.\n");
+        closed = m_monitor->End(mode == CHANNEL_CLOSE_FORCE ? kForcedCloseTimeout : kCloseTimeout);
+        if (closed)
+            LogPrint(LOG_INFO, "The PCSC monitor now INACTIVE.\n");
+    }
+    {
+        std::lock_guard<std::mutex> lock(m_lateConnectorsLock);
+        m_lateConnectors.clear();
+    }
+    SetLastError(closed ? SCARD_S_SUCCESS : SCARD_E_TIMEOUT);
+    LogLeave("CChannelPCSC::Close( %s )\n", closed ? "OK" : "FAILED");
+    return closed;
+}
+
+bool CChannelPCSC::IsOpen()
+{
+    LogEnter("CChannelPCSC::IsOpen()\n");
+    const bool open = m_monitor->IsRunning();
+    LogLeave("CChannelPCSC::IsOpen( %s )\n", open ? "YES" : "NO");
+    return open;
+}
+
+CCardConnection* CChannelPCSC::Connect(const char* readerName, unsigned long share, unsigned long protocols)
+{
+    LogEnter("CChannelPCSC::Connect(%s,0x%.8lx,0x%.8lx)\n", readerName != nullptr ? readerName : "NULL", share,
+             protocols);
+    CPCSCCard card;
+    long error = SCARD_E_INVALID_PARAMETER;
+    if (readerName != nullptr)
+        error = m_monitor->IsRunning() ? ConnectCard(readerName, share, protocols, card) : SCARD_E_NO_SERVICE;
+
+    CCardConnection* connection = nullptr;
+    if (error == SCARD_S_SUCCESS) {
+        connection = new (std::nothrow) CCardConnectionPCSC(readerName, card, share, protocols);
+        if (connection != nullptr) {
+            SetReaderName(readerName);
+        } else {
+            LogPrint(LOG_ERROR, "Can not create card connection object!\n");
+            SCardReleaseContext(card.context);
+            error = SCARD_E_NO_MEMORY;
+        }
+    }
+    SetLastError(error);
+    LogLeave("CChannelPCSC::Connect( %p )\n", static_cast<void*>(connection));
+    return connection;
+}
+
+long CChannelPCSC::ConnectCard(const char* readerName, unsigned long share, unsigned long protocols, CPCSCCard& card)
+{
+    {
+        std::lock_guard<std::mutex> lock(m_lateConnectorsLock);
+        m_lateConnectors.erase(std::remove_if(m_lateConnectors.begin(), m_lateConnectors.end(),
+                                              [](const auto& connector) { return !connector->IsRunning(); }),
+                               m_lateConnectors.end());
+    }
+    auto connector = std::make_unique<CChannelCardConnector>(readerName, share, protocols);
+    if (!connector->Start())
+        return SCARD_E_NO_MEMORY;
+    for (unsigned waited = 0; waited < kConnectTimeout && !IsStopping(); waited += kConnectStep)
+        if (connector->WaitForResult(kConnectStep))
+            break;
+
+    const long error = connector->TakeCard(card);
+    if (error == SCARD_E_TIMEOUT) {
+        std::lock_guard<std::mutex> lock(m_lateConnectorsLock);
+        m_lateConnectors.push_back(std::move(connector));
+    }
+    return error;
+}

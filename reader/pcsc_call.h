@@ -1,0 +1,33 @@
+/// What all callers of the PC/SC service share.
+#pragma once
+
+#include <pthread.h>
+
+/// Logs the result of the PC/SC call named, and hands it on.
+long LogPcscResult(const char* call, long result);
+
+/// The codes of the channel's callers as the service wants them.
+unsigned long GetPcscScope(unsigned long scope);
+unsigned long GetPcscShareMode(unsigned long share);
+unsigned long GetPcscProtocols(unsigned long protocols);
+unsigned long GetPcscDisposition(unsigned long disposition);
+/// And back: CHANNEL_PROTOCOL_T0 or _T1.
+unsigned long GetChannelProtocol(unsigned long pcscProtocol);
+
+/// Time between two tries to get at a card that another program holds exclusively, and their number: 30 s in all.
+constexpr unsigned kSharingWait = 100;
+constexpr unsigned kSharingTries = 300;
+
+/// At the start of a thread of this room: from here on it can be cancelled only inside CallService.
+inline void ForbidCancel() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, nullptr); }
+
+/// For a call that waits, and has no way to end early but to cancel the thread: the last resort against a service that
+/// never answers. The call must hold nothing of ours.
+template <typename Call>
+long CallService(const Call& call)
+{
+    pthread_setcancelstate(PTHREAD_CANCEL_ENABLE, nullptr);
+    const long result = call();
+    ForbidCancel();
+    return result;
+}

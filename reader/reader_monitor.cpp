@@ -1,0 +1,263 @@
+#include "reader/reader_monitor.h"
+
+#include "common/log.h"
+#include "reader/pcsc_call.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cxxabi.h>
+#include <winscard.h>
+
+namespace {
+
+constexpr uint64_t kStartTimeout = 30000;
+constexpr uint64_t kServiceInterval = 1000;
+constexpr unsigned long kChangeTimeout = 1000; // a reader that comes between listing and waiting is seen after it
+constexpr uint64_t kCancelInterval = 20;
+constexpr char kReaderNotification[] = "\\\\?PnP?\\Notification";
+
+/// These mean that there is no service, or none for us.
+bool IsServiceMissing(long result)
+{
+    return result == SCARD_E_NO_SERVICE || result == SCARD_E_SERVICE_STOPPED || result == SCARD_F_COMM_ERROR ||
+           result == SCARD_W_SECURITY_VIOLATION;
+}
+
+/// The names of all readers.
+long ListReaders(SCARDCONTEXT context, std::vector<std::string>& names)
+{
+    std::string list(256, '\0');
+    long result;
+    do {
+        DWORD length = list.size();
+        result = CallService([&] { return SCardListReaders(context, nullptr, list.data(), &length); });
+        list.resize(std::max<size_t>(length, 1));
+    } while (result == SCARD_E_INSUFFICIENT_BUFFER);
+    if (result == SCARD_E_NO_READERS_AVAILABLE)
+        return SCARD_S_SUCCESS;
+    if (result != SCARD_S_SUCCESS)
+        return LogPcscResult("SCardListReaders", result);
+
+    for (const char* name = list.c_str(); *name != '\0'; name += names.back().size() + 1)
+        names.emplace_back(name);
+    return result;
+}
+
+bool HasCard(unsigned long state) { return state & SCARD_STATE_PRESENT; }
+
+/// A card that answers, and to us.
+bool HasUsableCard(unsigned long state)
+{
+    return HasCard(state) && !(state & (SCARD_STATE_EXCLUSIVE | SCARD_STATE_MUTE));
+}
+
+/// Cards that have come and gone; the service counts them.
+unsigned long GetCardCounter(unsigned long state) { return state >> 16; }
+
+const char* GetEventText(unsigned long event)
+{
+    switch (event) {
+    case EVT_CHANNEL_READER_FOUND:
+        return "FOUND";
+    case EVT_CHANNEL_READER_CONNECTED:
+        return "PRESENT";
+    case EVT_CHANNEL_READER_DISCONNECTED:
+        return "REMOVED";
+    case EVT_CHANNEL_CARD_INSERTED:
+        return "CARD PRESENT";
+    default:
+        return "CARD REMOVED";
+    }
+}
+
+} // namespace
+
+CChannelPCSC::CChannelPCSCMonitor::~CChannelPCSCMonitor() { Terminate(); }
+
+long CChannelPCSC::CChannelPCSCMonitor::Begin(unsigned long scope)
+{
+    m_scope = GetPcscScope(scope);
+    m_startResult = SCARD_E_UNEXPECTED;
+    m_started.Reset();
+    m_stop.Reset();
+    m_readers.clear();
+    m_findsReaders = true;
+    if (!Start() || m_started.Wait(kStartTimeout) != kWaitObtained)
+        return SCARD_E_UNEXPECTED;
+    return m_startResult;
+}
+
+bool CChannelPCSC::CChannelPCSCMonitor::End(uint64_t timeout)
+{
+    using Clock = std::chrono::steady_clock;
+    const auto deadline = Clock::now() + std::chrono::milliseconds(timeout);
+    m_stop.Set();
+    while (IsRunning() && Clock::now() < deadline) {
+        // Does nothing when the thread isn't waiting for the service yet, hence again and again.
+        if (const long context = m_context)
+            SCardCancel(context);
+        Wait(kCancelInterval);
+    }
+    return !IsRunning();
+}
+
+void CChannelPCSC::CChannelPCSCMonitor::SignalStart(long result)
+{
+    if (m_started.Wait(0) == kWaitObtained)
+        return;
+    m_startResult = IsServiceMissing(result) ? SCARD_S_SUCCESS : result;
+    m_started.Set();
+}
+
+uint64_t CChannelPCSC::CChannelPCSCMonitor::Entry()
+{
+    ForbidCancel();
+    if (m_channel.GetManager() == nullptr) {
+        LogPrint(LOG_ERROR, "Bad channel manager handle !\n");
+        return 0;
+    }
+    while (WaitForService()) {
+        try {
+            WatchReaders();
+            for (Reader& reader : m_readers)
+                LoseReader(reader);
+        } catch (const abi::__forced_unwind&) {
+            throw;
+        } catch (...) {
+            LogPrint(LOG_ERROR, "The PCSC monitor starts again after an exception !\n");
+        }
+        m_readers.clear();
+        LogPcscResult("SCardReleaseContext", SCardReleaseContext(m_context.exchange(0)));
+        m_stop.Wait(kServiceInterval);
+    }
+    return 0;
+}
+
+/// False when the monitor has been asked to stop.
+bool CChannelPCSC::CChannelPCSCMonitor::WaitForService()
+{
+    LogPrint(LOG_INFO, "Check service ...\n");
+    bool told = false;
+    while (!m_channel.IsStopping()) {
+        SCARDCONTEXT context = 0;
+        const long result = CallService([&] { return SCardEstablishContext(m_scope, nullptr, nullptr, &context); });
+        if (result == SCARD_S_SUCCESS) {
+            LogPrint(LOG_INFO, "Service ready !\n");
+            m_context = context;
+            return true;
+        }
+        if (!told)
+            LogPrint(LOG_WARNING, "Service is not ready ( 0x%.8lx ) !\n", result);
+        told = true;
+        m_findsReaders = false;
+        SignalStart(result);
+        m_stop.Wait(kServiceInterval);
+    }
+    return false;
+}
+
+/// Ends when the service does, or when asked to.
+void CChannelPCSC::CChannelPCSCMonitor::WatchReaders()
+{
+    long result = UpdateReaders();
+    if (result == SCARD_S_SUCCESS)
+        result = WaitForChange(0);
+    SignalStart(result);
+    while (result == SCARD_S_SUCCESS && !m_channel.IsStopping()) {
+        result = UpdateReaders();
+        if (result == SCARD_S_SUCCESS)
+            result = WaitForChange(kChangeTimeout);
+    }
+    if (result != SCARD_S_SUCCESS)
+        LogPrint(LOG_WARNING, "Service is stopped ( 0x%.8lx ) !\n", result);
+}
+
+long CChannelPCSC::CChannelPCSCMonitor::UpdateReaders()
+{
+    std::vector<std::string> names;
+    if (const long failure = ListReaders(m_context, names))
+        return failure;
+
+    for (auto reader = m_readers.begin(); reader != m_readers.end();) {
+        if (std::find(names.begin(), names.end(), reader->name) != names.end()) {
+            ++reader;
+            continue;
+        }
+        LoseReader(*reader);
+        reader = m_readers.erase(reader);
+    }
+    for (const std::string& name : names) {
+        if (std::any_of(m_readers.begin(), m_readers.end(), [&](const Reader& known) { return known.name == name; }))
+            continue;
+        m_readers.push_back({name});
+        if (m_findsReaders)
+            Report(m_readers.back(), EVT_CHANNEL_READER_FOUND);
+        Report(m_readers.back(), EVT_CHANNEL_READER_CONNECTED);
+    }
+    m_findsReaders = false;
+    return SCARD_S_SUCCESS;
+}
+
+long CChannelPCSC::CChannelPCSCMonitor::WaitForChange(unsigned long timeout)
+{
+    std::vector<SCARD_READERSTATE> states(m_readers.size() + 1);
+    for (size_t i = 0; i < m_readers.size(); ++i) {
+        states[i].szReader = m_readers[i].name.c_str();
+        states[i].dwCurrentState = m_readers[i].state;
+    }
+    states.back().szReader = kReaderNotification;
+
+    const long result =
+        CallService([&] { return SCardGetStatusChange(m_context, timeout, states.data(), states.size()); });
+    switch (result) {
+    case SCARD_S_SUCCESS:
+        for (size_t i = 0; i < m_readers.size(); ++i)
+            if (states[i].dwEventState & SCARD_STATE_CHANGED)
+                UpdateCard(m_readers[i], states[i].dwEventState & ~DWORD{SCARD_STATE_CHANGED});
+        return SCARD_S_SUCCESS;
+    case SCARD_E_TIMEOUT:
+    case SCARD_E_CANCELLED:
+        return SCARD_S_SUCCESS;
+    case SCARD_E_UNKNOWN_READER: // unplugged since it was listed
+        m_stop.Wait(kCancelInterval);
+        return SCARD_S_SUCCESS;
+    default:
+        return LogPcscResult("SCardGetStatusChange", result);
+    }
+}
+
+void CChannelPCSC::CChannelPCSCMonitor::UpdateCard(Reader& reader, unsigned long state)
+{
+    LogPrint(LOG_DEBUG, "Reader ['%s'] : EventState( 0x%.8lx ) : CurrentState( 0x%.8lx )\n", reader.name.c_str(), state,
+             reader.state);
+    const unsigned long before = reader.state;
+    reader.state = state;
+
+    const bool swapped = HasCard(before) && GetCardCounter(before) != GetCardCounter(state);
+    if (reader.cardReported && (!HasCard(state) || swapped)) {
+        reader.cardReported = false;
+        Report(reader, EVT_CHANNEL_CARD_REMOVED);
+    }
+    if (state & SCARD_STATE_EXCLUSIVE)
+        LogPrint(LOG_WARNING, "Reader ['%s'] -> SCARD_STATE_EXCLUSIVE\n", reader.name.c_str());
+    // A card that another program has given back is reported again: it may have been out of reach the first time.
+    if (HasUsableCard(state) && (!reader.cardReported || !HasUsableCard(before))) {
+        reader.cardReported = true;
+        Report(reader, EVT_CHANNEL_CARD_INSERTED);
+    }
+}
+
+void CChannelPCSC::CChannelPCSCMonitor::LoseReader(Reader& reader)
+{
+    if (reader.cardReported)
+        Report(reader, EVT_CHANNEL_CARD_REMOVED);
+    Report(reader, EVT_CHANNEL_READER_DISCONNECTED);
+}
+
+void CChannelPCSC::CChannelPCSCMonitor::Report(const Reader& reader, unsigned long event)
+{
+    if (m_channel.IsStopping())
+        return;
+    LogPrint(LOG_INFO, "Reader ['%s'] -> %s\n", reader.name.c_str(), GetEventText(event));
+    m_channel.RaiseEvent(reader.name.c_str(), event);
+}

@@ -1,0 +1,49 @@
+/// The thread that hears of readers and cards, and tells the channel's manager.
+#pragma once
+
+#include "common/thread.h"
+#include "reader/channel_pcsc.h"
+
+class CChannelPCSC::CChannelPCSCMonitor final : public CTThread
+{
+public:
+    explicit CChannelPCSCMonitor(CChannelPCSC& channel) : m_channel(channel) {}
+    ~CChannelPCSCMonitor() override;
+
+    /// Starts the thread, and waits until it has reported what is there. 0 or the PC/SC error; a service that is
+    /// missing is none, because the monitor waits for it.
+    long Begin(unsigned long scope);
+
+    /// Asks the thread to end; false when it hasn't within the time.
+    bool End(uint64_t timeout);
+
+private:
+    struct Reader
+    {
+        std::string name;
+        unsigned long state = 0; // as the service told it last
+        bool cardReported = false;
+    };
+
+    uint64_t Entry() override;
+    void Leave() override { m_started.Set(); }
+    void SignalStart(long result);
+
+    bool WaitForService();
+    void WatchReaders();
+    long UpdateReaders();
+    long WaitForChange(unsigned long timeout);
+    void UpdateCard(Reader& reader, unsigned long state);
+    void LoseReader(Reader& reader);
+    void Report(const Reader& reader, unsigned long event);
+
+    CChannelPCSC& m_channel;
+    unsigned long m_scope = 0;
+    CTEvent m_started{true, false};
+    std::atomic<long> m_startResult{0};
+    CTEvent m_stop{true, false};
+
+    std::atomic<long> m_context{0};
+    std::vector<Reader> m_readers;
+    bool m_findsReaders = true; // those that are there from the start are found; later ones only connect
+};
