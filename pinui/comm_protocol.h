@@ -1,8 +1,7 @@
 /// The messages between a card module and its PIN-entry program.
 #pragma once
 
-#include "common/attribute.h"
-#include "common/list.h"
+#include "common/attribute_store.h"
 #include "pinui/comm_client.h"
 #include "pinui/comm_data_blob.h"
 #include "pinui/tlv_items.h"
@@ -42,51 +41,38 @@ enum ECommTag : uint32_t
     COMM_TAG_ATTRIBUTE_VALUE = 9,
 };
 
-/// Builds, parses and exchanges messages; both ends derive from it. List arguments may be null. A failed parse leaves
-/// what it has read in the list.
+/// Builds, parses and exchanges messages; both ends derive from it. A list may be null for none; a message that brings
+/// attributes is then refused. A failed parse leaves what it has read in the list.
 class CCommProtocol
 {
 public:
-    using AttributeList = CTList<CAttribute*>;
-
     virtual ~CCommProtocol() = default;
 
-    /// Deletes the attributes and empties the list.
-    static void FreeAttributeList(AttributeList* list);
+    static bool BuildAttributeList(const CAttributeStore* list, TLV& out);
+    static bool ParseAttributeList(TLV& in, CAttributeStore* list);
 
-    static bool BuildAttributeList(const AttributeList* list, TLV& out);
-    static bool ParseAttributeList(TLV& in, AttributeList* list);
-
-    static bool BuildRequest(uint32_t command, uint32_t sequence, uint32_t processId, const AttributeList* list,
+    static bool BuildRequest(uint32_t command, uint32_t sequence, uint32_t processId, const CAttributeStore* list,
                              TLV& out);
     /// The command already carries COMM_CMD_RESPONSE_FLAG.
     static bool BuildResponse(uint32_t command, uint32_t sequence, uint32_t processId, uint32_t status,
-                              const AttributeList* list, TLV& out);
-    static bool ParseRequest(TLV& in, uint32_t* command, uint32_t* sequence, uint32_t* processId, AttributeList* list);
+                              const CAttributeStore* list, TLV& out);
+    static bool ParseRequest(TLV& in, uint32_t* command, uint32_t* sequence, uint32_t* processId,
+                             CAttributeStore* list);
     /// Only the expected response with status 0 is a success.
     static bool ParseResponse(TLV& in, uint32_t expectedCommand, uint32_t expectedSequence, uint32_t expectedProcessId,
-                              uint32_t* status, AttributeList* list);
+                              uint32_t* status, CAttributeStore* list);
     static bool PeekCommand(const void* body, uint64_t length, uint32_t* command);
 
     // The requesting side. After a failure the channel's last error is 0 when the message was at fault.
     static bool SendRequest(CCommClient* channel, uint32_t command, uint32_t sequence, uint32_t processId,
-                            const AttributeList* list);
+                            const CAttributeStore* list);
     static bool ReceiveResponse(CCommClient* channel, uint32_t expectedCommand, uint32_t expectedSequence,
-                                uint32_t expectedProcessId, AttributeList* list);
+                                uint32_t expectedProcessId, CAttributeStore* list);
 
     // The serving side: a frame is a 4-byte big-endian length and a body.
-    static constexpr uint64_t kFramePrefix = 4;
     /// Whether the frame is complete; grows the blob to the whole frame.
     static bool CheckFrame(CCommDataBlob& in, uint64_t received);
     /// Borrows the body; false for a frame without one, or with anything but whole items.
     static bool GetFrameBody(CCommDataBlob& in, TLV& body);
     static bool PutFrame(const TLV& body, CCommDataBlob& out);
-};
-
-/// A list that owns its attributes.
-class CCommAttributeList : public CCommProtocol::AttributeList
-{
-public:
-    CCommAttributeList() = default;
-    ~CCommAttributeList() { CCommProtocol::FreeAttributeList(this); }
 };

@@ -41,13 +41,13 @@ public:
 
     // Clear, then append.
     bool Set(uint32_t tag, uint32_t length, const void* data);
-    bool SetByte(uint32_t tag, uint8_t value);
-    bool SetShort(uint32_t tag, uint16_t value);
-    bool SetInt(uint32_t tag, uint32_t value);
-    bool SetLong(uint32_t tag, uint32_t value);
-    bool SetLongLong(uint32_t tag, uint64_t value);
+    bool SetByte(uint32_t tag, uint8_t value) { return Clear(), AppendByte(tag, value); }
+    bool SetShort(uint32_t tag, uint16_t value) { return Clear(), AppendShort(tag, value); }
+    bool SetInt(uint32_t tag, uint32_t value) { return Clear(), AppendInt(tag, value); }
+    bool SetLong(uint32_t tag, uint32_t value) { return Clear(), AppendLong(tag, value); }
+    bool SetLongLong(uint32_t tag, uint64_t value) { return Clear(), AppendLongLong(tag, value); }
     bool SetTLV(uint32_t tag, const TLV& nested);
-    bool SetFile(uint32_t tag, const char* path);
+    bool SetFile(uint32_t tag, const char* path) { return Clear(), AppendFile(tag, path); }
 
     /// An empty value has no data pointer; one without the other is refused.
     bool Append(uint32_t tag, uint32_t length, const void* data);
@@ -101,22 +101,23 @@ private:
     {
         uint32_t tag;
         uint32_t length;
-        const uint8_t* value;
+        const uint8_t* value; // behind the header, also of an empty value
     };
-    bool ReadItem(uint64_t position, item* out) const;
-    static bool IsWholeItems(const uint8_t* data, uint64_t length);
-    static bool ReadFile(const char* path, CSecureBytes* content);
+    /// False when header and value don't lie inside the sequence.
+    static bool ReadItem(const uint8_t* data, uint64_t size, uint64_t position, item* out);
+    static bool IsWholeItems(const uint8_t* data, uint64_t size);
 
-    bool AppendBytes(const uint8_t* header, size_t headerSize, const void* data, uint64_t length);
-    void Own(CSecureBytes&& bytes);
+    int32_t ReadAt(int64_t position, uint32_t* tag, uint32_t* length, const uint8_t** value);
+    template <typename T>
+    int32_t ReadNumber(bool first, uint32_t* tag, T* value);
+
+    bool AppendParts(const void* header, uint64_t headerSize, const void* data, uint64_t size);
     template <typename T>
     bool AppendNumber(uint32_t tag, T value);
-    template <typename T>
-    int32_t GetNumber(int32_t (TLV::*read)(uint32_t*, uint32_t*, const uint8_t**), uint32_t* tag, T* value);
+    void Own(CSecureBytes&& bytes);
 
-    CSecureBytes m_owned;
+    CSecureBytes m_owned; // empty while the items are borrowed
     const uint8_t* m_data = nullptr;
     uint64_t m_size = 0;
-    bool m_borrowed = false;
-    int64_t m_position = -1;
+    int64_t m_position = -1; // of the next item to read
 };

@@ -2,14 +2,12 @@
 /// CUIPinManager, which adds the reader.
 #pragma once
 
-#include "common/attribute.h"
-#include "common/list.h"
+#include "common/attribute_store.h"
 #include "common/mutex.h"
 #include "pinui/ui_pin_params.h"
 
 #include <atomic>
 #include <cstdint>
-#include <memory>
 
 class CUIPinProvider;
 class CUIToken;
@@ -44,10 +42,10 @@ public:
     CAttribute* FindParam(uint64_t id) const;
     const char* GetParamString(uint64_t id, bool* found = nullptr) const;
     const uint8_t* GetParamBinary(uint64_t id, uint64_t* size = nullptr, bool* found = nullptr) const;
-    /// Null when the parameter is absent.
-    std::unique_ptr<CAttribute> CopyParam(uint64_t id) const;
-    /// Appends copies of all parameters, which the caller then owns.
-    bool GetParamList(CTList<CAttribute*>& list) const;
+    /// Adds a copy to the list; false when the parameter is absent.
+    bool CopyParam(uint64_t id, CAttributeStore& list) const;
+    /// Copies all parameters.
+    bool GetParamList(CAttributeStore& list) const;
 
     // What checks the entered values. Not while a provider is bound (error 1247).
     bool InitInterface(CUIToken* token);
@@ -91,10 +89,9 @@ protected:
 
 private:
     uint64_t CheckOperation(uint64_t operationWord) const;
-    CAttribute* FindOrAdd(uint64_t id, const char* name);
 
     mutable CTMutex m_lock; // for the parameters; held for a single access only
-    CTList<CAttribute*> m_params;
+    CAttributeStore m_params;
     std::atomic<CUIToken*> m_token{nullptr};
     std::atomic<uint64_t> m_role{0}; // 0: the operation tells whose value it is
     std::atomic<CUIPinProvider*> m_provider{nullptr};

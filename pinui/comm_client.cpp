@@ -1,0 +1,116 @@
+#include "pinui/comm_client.h"
+
+#include "pinui/comm_address.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+namespace {
+
+constexpr int kAttemptPause = 100; // ms
+
+using clock = std::chrono::steady_clock;
+
+} // namespace
+
+CCommClient::~CCommClient()
+{
+    if (IsConnected())
+        Disconnect();
+}
+
+bool CCommClient::IsConnected() { return m_socket >= 0; }
+
+bool CCommClient::Connect()
+{
+    if (m_socket >= 0)
+        return Report(535);
+    const char* name = GetParamString(COMM_PARAM_CLIENT_PATH);
+    if (name == nullptr)
+        return Report(13);
+    sockaddr_un address;
+    if (!SetCommAddress(name, &address))
+        return Report(87);
+
+    const uint64_t budget = GetParamLong(COMM_PARAM_CLIENT_TIMEOUT);
+    uint64_t elapsed = 0;
+    do {
+        // Without waiting: a server with a full queue is tried again like one that isn't there yet.
+        const int attempt = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+        if (attempt < 0)
+            return Report(6);
+        if (connect(attempt, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 &&
+            (m_peerProcess == 0 || GetCommPeerProcess(attempt) == m_peerProcess)) {
+            fcntl(attempt, F_SETFL, 0);
+            m_socket = attempt;
+            return Report(0);
+        }
+        close(attempt);
+        poll(nullptr, 0, kAttemptPause);
+        elapsed += kAttemptPause;
+    } while (elapsed < budget);
+    return Report(233);
+}
+
+bool CCommClient::Disconnect()
+{
+    if (m_socket < 0)
+        return Report(109);
+    close(m_socket);
+    m_socket = -1;
+    return Report(0);
+}
+
+bool CCommClient::Send(const void* data, uint64_t length)
+{
+    if (m_socket < 0)
+        return Report(109);
+    if (data == nullptr || length == 0)
+        return Report(87);
+    const auto* next = static_cast<const uint8_t*>(data);
+    while (length > 0) {
+        const ssize_t count = send(m_socket, next, length, MSG_NOSIGNAL);
+        if (count < 0 && errno == EINTR)
+            continue;
+        if (count <= 0)
+            return Report(count < 0 ? 29 : 109);
+        next += count;
+        length -= static_cast<uint64_t>(count);
+    }
+    return Report(0);
+}
+
+bool CCommClient::Receive(void* buffer, uint64_t length)
+{
+    m_expired = false;
+    if (m_socket < 0)
+        return Report(109);
+    if (buffer == nullptr || length == 0)
+        return Report(87);
+
+    const clock::time_point end = clock::now() + std::chrono::milliseconds(m_receiveLimit);
+    auto* next = static_cast<uint8_t*>(buffer);
+    while (length > 0) {
+        if (m_receiveLimit > 0) {
+            const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - clock::now()).count();
+            pollfd wait = {m_socket, POLLIN, 0};
+            if (poll(&wait, 1, static_cast<int>(std::max<int64_t>(left, 0))) == 0) {
+                m_expired = true;
+                return Report(30);
+            }
+        }
+        const ssize_t count = recv(m_socket, next, length, 0);
+        if (count < 0 && errno == EINTR)
+            continue;
+        if (count <= 0)
+            return Report(count < 0 ? 30 : 109);
+        next += count;
+        length -= static_cast<uint64_t>(count);
+    }
+    return Report(0);
+}
