@@ -45,6 +45,9 @@ inline bool IsLogging() { return g_pLogger != nullptr; }
 void LogPrint(uint64_t level, const char* format, ...) __attribute__((format(printf, 2, 3)));
 void LogDump(uint64_t level, const void* data, size_t size);
 
+/// How results and switches appear in the log.
+constexpr const char* TrueFalse(bool value) { return value ? "true" : "false"; }
+
 /// The line of a method's entry, "Class::Method(args)\n"; what follows is indented.
 void LogEnter(const char* format, ...) __attribute__((format(printf, 1, 2)));
 /// The line of its exit, "Class::Method( result )\n", back at the entry's indentation.

@@ -4,8 +4,6 @@
 
 namespace {
 
-constexpr uint64_t kPrefixSize = 4; // of a frame: the size of its body
-
 uint32_t ToPrefix(uint32_t bodySize)
 {
     TLV::SwapByteOrder(&bodySize, sizeof bodySize);

@@ -69,7 +69,8 @@ public:
     static bool ReceiveResponse(CCommClient* channel, uint32_t expectedCommand, uint32_t expectedSequence,
                                 uint32_t expectedProcessId, CAttributeStore* list);
 
-    // The serving side: a frame is a 4-byte big-endian length and a body.
+    // The serving side. A frame is a body behind its size in 4 big-endian bytes.
+    static constexpr uint64_t kPrefixSize = 4;
     /// Whether the frame is complete; grows the blob to the whole frame.
     static bool CheckFrame(CCommDataBlob& in, uint64_t received);
     /// Borrows the body; false for a frame without one, or with anything but whole items.

@@ -36,10 +36,10 @@ public:
     void Clear();
 
     uint64_t GetParamLong(uint64_t id, bool* found = nullptr) const;
-    /// Null when the parameter is absent.
-    const char* GetParamName(uint64_t id) const;
     // These pointers hold until the parameter is set again or removed; where another thread may do that, take a copy.
+    // They are null when the parameter is absent.
     CAttribute* FindParam(uint64_t id) const;
+    const char* GetParamName(uint64_t id) const;
     const char* GetParamString(uint64_t id, bool* found = nullptr) const;
     const uint8_t* GetParamBinary(uint64_t id, uint64_t* size = nullptr, bool* found = nullptr) const;
     /// Adds a copy to the list; false when the parameter is absent.
@@ -88,7 +88,12 @@ protected:
     uint64_t PrepareValue(uint64_t id, uint64_t maxSizeId, bool required);
 
 private:
+    template <typename Set>
+    bool StoreParam(uint64_t id, EAttributeType type, const Set& set);
+    uint64_t Bind(CUIPinProvider* provider);
     uint64_t CheckOperation(uint64_t operationWord) const;
+    bool VerifyValue(CUIToken& token);
+    void CountRefusal();
 
     mutable CTMutex m_lock; // for the parameters; held for a single access only
     CAttributeStore m_params;

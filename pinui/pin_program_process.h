@@ -1,0 +1,32 @@
+/// The PIN-entry program as a child process of the application.
+#pragma once
+
+#include <cstdint>
+#include <sys/types.h>
+
+class CPinProgramProcess
+{
+public:
+    CPinProgramProcess() = default;
+
+    CPinProgramProcess(const CPinProgramProcess&) = delete;
+    CPinProgramProcess& operator=(const CPinProgramProcess&) = delete;
+
+    /// Starts the program after a delay in milliseconds, with the words of `arguments`, 15 at most. 0 or an error
+    /// number; a program that can't be run ends with exit code 1.
+    uint64_t Start(const char* path, const char* arguments, uint32_t delay);
+
+    /// 0 when none was started, or after Finish.
+    pid_t GetId() const { return m_id; }
+
+    /// Waits up to a number of milliseconds for the program to end.
+    void WaitForEnd(uint32_t time) const;
+
+    /// Collects the program: gives it `patience` times a number of milliseconds to end by itself, then kills it.
+    void Finish(uint32_t pause, int patience);
+
+private:
+    void Kill() const;
+
+    pid_t m_id = 0;
+};
