@@ -21,6 +21,11 @@ if(TALVO_WERROR)
   add_compile_options(-Werror)
 endif()
 
+# A "unique" symbol would keep a module in memory after dlclose.
+if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+  add_compile_options(-fno-gnu-unique)
+endif()
+
 add_compile_options(-fstack-protector-strong)
 add_link_options(-Wl,-z,relro,-z,now)
 

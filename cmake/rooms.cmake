@@ -1,9 +1,15 @@
-# One folder, one library. A room takes in every source file of its folder, so that a new file needs no list.
+# One folder, one library. A room takes in every source file of its folder, so that a new file needs no list. A
+# subfolder with a CMakeLists.txt is a target of its own.
 
 # talvo_room(name [LIBS library...]): the static library of this folder.
 function(talvo_room name)
   cmake_parse_arguments(ROOM "" "" "LIBS" ${ARGN})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
+  file(GLOB others CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*/CMakeLists.txt)
+  foreach(other ${others})
+    get_filename_component(other ${other} DIRECTORY)
+    list(FILTER sources EXCLUDE REGEX "^${other}/")
+  endforeach()
   if(sources)
     add_library(${name} STATIC ${sources})
     target_link_libraries(${name} PUBLIC ${ROOM_LIBS})
@@ -13,16 +19,16 @@ function(talvo_room name)
   endif()
 endfunction()
 
-# talvo_module(name SCRIPT file SOURCES file... LIBS library...): a loadable PKCS#11 module that exports only what
-# its version script names.
+# talvo_module(name SOURCES file... LIBS library... [EXPORTS name...]): a loadable PKCS#11 module that exports the 68
+# functions, the further names, and nothing else.
 function(talvo_module name)
-  cmake_parse_arguments(MODULE "" "SCRIPT" "SOURCES;LIBS" ${ARGN})
+  cmake_parse_arguments(MODULE "" "" "SOURCES;LIBS;EXPORTS" ${ARGN})
+  set(script ${CMAKE_CURRENT_BINARY_DIR}/${name}.map)
+  talvo_export_script(${script} ${MODULE_EXPORTS})
   add_library(${name} MODULE ${MODULE_SOURCES})
-  set_target_properties(${name} PROPERTIES PREFIX lib LINK_DEPENDS ${MODULE_SCRIPT})
+  set_target_properties(${name} PROPERTIES PREFIX lib LINK_DEPENDS ${script})
   target_link_libraries(${name} PRIVATE ${MODULE_LIBS})
-  target_link_options(${name} PRIVATE
-    -Wl,--version-script=${MODULE_SCRIPT} -Wl,--exclude-libs,ALL
-    -static-libgcc)
+  target_link_options(${name} PRIVATE -Wl,--version-script=${script} -Wl,--exclude-libs,ALL)
   if(NOT TALVO_SANITIZE)
     target_link_options(${name} PRIVATE -Wl,-z,defs)
   endif()

@@ -3,7 +3,7 @@
 #include <cstdarg>
 #include <cstdio>
 
-CLogFrame::CLogFrame(const char* method, const char* format, ...) : m_method(method)
+CLogFrame::CLogFrame(const char* method, const char* format, ...) : m_return(method), m_failure(method)
 {
     if (!IsLogging())
         return;

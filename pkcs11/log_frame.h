@@ -41,11 +41,23 @@ auto RunLoggingFailure(const char* method, const Work& work, uint64_t level = LO
 class CLogFrame
 {
 public:
-    explicit CLogFrame(const char* method) : m_method(method) { LogEnter("%s()\n", method); }
+    explicit CLogFrame(const char* method) : m_return(method), m_failure(method) { LogEnter("%s()\n", method); }
     CLogFrame(const char* method, const char* format, ...) __attribute__((format(printf, 3, 4)));
 
     CLogFrame(const CLogFrame&) = delete;
     CLogFrame& operator=(const CLogFrame&) = delete;
+
+    // For the few methods whose last line names another one; readers of logs search for these texts.
+    CLogFrame& ReturnsAs(const char* method)
+    {
+        m_return = method;
+        return *this;
+    }
+    CLogFrame& FailsAs(const char* method)
+    {
+        m_failure = method;
+        return *this;
+    }
 
     template <typename Work>
     auto Run(const Work& work, uint64_t failureLevel = LOG_EXCEPTION) -> decltype(work())
@@ -54,11 +66,12 @@ public:
             return RunReported([&] { return LogResult(work); },
                                [&](CK_RV code) {
                                    m_left = true;
-                                   LogLeaveAt(failureLevel, "%s( 0x%.8lx [ %s ] )\n", m_method, code, GetCkrName(code));
+                                   LogLeaveAt(failureLevel, "%s( 0x%.8lx [ %s ] )\n", m_failure, code,
+                                              GetCkrName(code));
                                });
         } catch (...) {
             if (!m_left) // neither ours nor lack of memory, perhaps a cancelled thread
-                LogLeaveAt(LOG_EXCEPTION, "%s( )\n", m_method);
+                LogLeaveAt(LOG_EXCEPTION, "%s( )\n", m_failure);
             throw;
         }
     }
@@ -69,7 +82,7 @@ private:
     {
         if constexpr (std::is_void_v<decltype(work())>) {
             work();
-            LogLeave("%s( )\n", m_method);
+            LogLeave("%s( )\n", m_return);
         } else {
             auto result = work();
             Leave(result);
@@ -77,10 +90,11 @@ private:
         }
     }
 
-    void Leave(bool result) { LogLeave("%s( %s )\n", m_method, result ? "YES" : "NO"); }
-    void Leave(CK_ULONG result) { LogLeave("%s( 0x%.8lx )\n", m_method, result); }
-    void Leave(const void* result) { LogLeave("%s( %p )\n", m_method, result); }
+    void Leave(bool result) { LogLeave("%s( %s )\n", m_return, result ? "YES" : "NO"); }
+    void Leave(CK_ULONG result) { LogLeave("%s( 0x%.8lx )\n", m_return, result); }
+    void Leave(const void* result) { LogLeave("%s( %p )\n", m_return, result); }
 
-    const char* m_method;
+    const char* m_return;
+    const char* m_failure;
     bool m_left = false;
 };

@@ -1,0 +1,42 @@
+#include "common/log_from_config.h"
+
+#include "common/configurator.h"
+#include "common/logger.h"
+
+#include <pwd.h>
+#include <sys/auxv.h>
+#include <unistd.h>
+#include <vector>
+
+std::string ExpandLogHome(const std::string& target, bool raisedRights)
+{
+    char buffer[4096];
+    passwd entry;
+    passwd* user = nullptr;
+    getpwuid_r(raisedRights ? geteuid() : getuid(), &entry, buffer, sizeof buffer, &user);
+    if (user == nullptr || user->pw_dir == nullptr)
+        return target;
+
+    const std::string home = std::string(":") + user->pw_dir;
+    std::string expanded = target;
+    for (size_t at = 0; (at = expanded.find(":~", at)) != std::string::npos; at += home.size())
+        expanded.replace(at, 2, home);
+    return expanded;
+}
+
+std::unique_ptr<CLogger> InitLogFromConfig(const char* configPath, const char* key)
+{
+    CConfigurator config(configPath);
+    uint64_t size = 0;
+    if (!config.IsOpen() || !config.GetString(key, nullptr, &size))
+        return nullptr;
+    std::vector<char> target(size);
+    if (!config.GetString(key, target.data(), &size))
+        return nullptr;
+
+    auto logger = std::make_unique<CLogger>();
+    logger->Configure(ExpandLogHome(target.data(), getauxval(AT_SECURE) != 0).c_str(), false);
+    logger->SetLevelMask(logger->GetLevelMask() & ~LOG_DEBUG);
+    logger->Open();
+    return logger;
+}

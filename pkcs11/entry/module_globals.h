@@ -1,0 +1,21 @@
+/// The objects that live as long as the module is loaded.
+#pragma once
+
+#include "common/blob.h"
+#include "common/mutex.h"
+#include "pkcs11/manager.h"
+
+/// Serialises the exported functions, all but C_WaitForSlotEvent.
+extern CTMutex* g_pP11Mutex;
+extern CP11Manager* g_pP11Manager;
+extern CBlob* g_pModulePath;
+extern CBlob* g_pConfigPath;
+/// Set while the unload hook runs; C_Finalize is then forced.
+extern int g_bUnloading;
+
+void InitModuleGlobals();
+void FreeModuleGlobals();
+
+/// In a child process the locks may have owners that exist no more, and the PC/SC connection is the parent's. There
+/// the module begins anew, as if it had never been initialised. Every exported function asks first.
+void BeginAnewAfterFork();

@@ -1,0 +1,187 @@
+// What becomes of slots and tokens when readers and cards come and go. Runs on the channel's monitor thread.
+
+#include "pkcs11/log_frame.h"
+#include "pkcs11/manager.h"
+#include "pkcs11/slot.h"
+#include "pkcs11/token.h"
+#include "pkcs11/token_makers.h"
+
+#include <cxxabi.h>
+#include <unistd.h>
+
+namespace {
+
+/// Takes the manager lock, but gives up when the channel stops: whoever stops it may hold the lock and wait for us.
+class CEventLock
+{
+public:
+    CEventLock(CTMutex& mutex, const CChannel* channel) : m_mutex(mutex)
+    {
+        constexpr useconds_t kStep = 5000;
+        while (!(m_held = mutex.TryLock()) && (channel == nullptr || !channel->IsStopping()))
+            usleep(kStep);
+    }
+    ~CEventLock()
+    {
+        if (m_held)
+            m_mutex.Unlock();
+    }
+    bool IsHeld() const { return m_held; }
+
+    CEventLock(const CEventLock&) = delete;
+    CEventLock& operator=(const CEventLock&) = delete;
+
+private:
+    CTMutex& m_mutex;
+    bool m_held;
+};
+
+/// Nothing but a cancellation leaves the monitor thread's work: an exception would end the application.
+template <typename Work>
+void RunGuarded(const Work& work)
+{
+    try {
+        work();
+    } catch (const abi::__forced_unwind&) {
+        throw;
+    } catch (...) {
+        LogPrint(LOG_EXCEPTION, "CP11Manager::OnChannelEvent( )\n");
+    }
+}
+
+} // namespace
+
+void CP11Manager::OnChannelEvent(const CChannelEvent& event)
+{
+    const struct
+    {
+        unsigned long bit;
+        const char* name;
+        void (CP11Manager::*handle)(CP11Slot&);
+    } steps[] = {
+        {EVT_CHANNEL_READER_DISCONNECTED, "EVT_CHANNEL_READER_DISCONNECTED", &CP11Manager::HandleReaderDisconnected},
+        {EVT_CHANNEL_READER_CONNECTED, "EVT_CHANNEL_READER_CONNECTED", &CP11Manager::HandleReaderConnected},
+        {EVT_CHANNEL_CARD_INSERTED, "EVT_CHANNEL_CARD_INSERTED", &CP11Manager::HandleCardInserted},
+        {EVT_CHANNEL_CARD_REMOVED, "EVT_CHANNEL_CARD_REMOVED", &CP11Manager::HandleCardRemoved},
+    };
+
+    LogEnter("CP11Manager::OnChannelEvent(%p)\n", static_cast<const void*>(&event));
+    CEventLock lock(m_mutex, event.GetChannel());
+    if (lock.IsHeld() && !m_closing)
+        if (CP11Slot* slot = FindOrAddSlot(event))
+            for (const auto& step : steps)
+                if ((event.GetEvent() & step.bit) != 0) {
+                    LogPrint(LOG_INFO, "Slot[ %p ( %d ) '%s' ] -> %s\n", static_cast<void*>(slot),
+                             static_cast<int>(slot->GetULong(SLOT_A_ID)), slot->GetString(SLOT_A_NAME), step.name);
+                    RunGuarded([&] { (this->*step.handle)(*slot); });
+                }
+    LogLeave("CP11Manager::OnChannelEvent( )\n");
+}
+
+CP11Slot* CP11Manager::FindOrAddSlot(const CChannelEvent& event)
+{
+    CChannel* channel = event.GetChannel();
+    const char* readerName = event.GetReaderName();
+    LogPrint(LOG_INFO, "Channel(%s) = %p\n", channel != nullptr ? channel->GetName() : "NULL",
+             static_cast<void*>(channel));
+    LogPrint(LOG_INFO, "Reader      = %s\n", readerName);
+    LogPrint(LOG_INFO, "Event       = 0x%.8lx\n", event.GetEvent());
+
+    CP11Slot* slot = getSlot(readerName);
+    LogPrint(LOG_INFO, slot != nullptr ? "Slot(%s) exists.\n" : "Slot(%s) does not exist.\n", readerName);
+    if (slot == nullptr)
+        RunGuarded([&] {
+            try {
+                slot = AddSlot(channel, readerName);
+            } catch (const CP11Exception& e) {
+                LogPrint(LOG_EXCEPTION, "CP11Manager::OnChannelEvent( 0x%.8lx [ %s ] )\n", e.GetCode(),
+                         GetCkrName(e.GetCode()));
+            }
+        });
+    return slot;
+}
+
+CP11Slot* CP11Manager::AddSlot(CChannel* channel, const char* readerName)
+{
+    auto slot = std::make_unique<CP11Slot>(channel);
+    if (!slot->SetString(SLOT_A_NAME, readerName) || !m_slots.PushBack(slot.get()))
+        throw CP11Exception(CKR_HOST_MEMORY);
+    slot->SetULong(SLOT_A_ID, ++m_lastSlotId);
+    slot->SetBool(SLOT_A_PLUGGEN_IN, CK_TRUE);
+    return slot.release();
+}
+
+void CP11Manager::MarkChanged(CP11Slot& slot)
+{
+    slot.SetBool(SLOT_A_CHANGED, CK_TRUE);
+    m_slotEvent.Set();
+}
+
+void CP11Manager::HandleReaderDisconnected(CP11Slot& slot)
+{
+    RemoveTokens(slot);
+    slot.SetBool(SLOT_A_CARD_INSERTED, CK_FALSE);
+    slot.SetBool(SLOT_A_PLUGGEN_IN, CK_FALSE);
+    MarkChanged(slot);
+}
+
+void CP11Manager::HandleReaderConnected(CP11Slot& slot)
+{
+    slot.SetBool(SLOT_A_PLUGGEN_IN, CK_TRUE);
+    MarkChanged(slot);
+}
+
+void CP11Manager::HandleCardInserted(CP11Slot& slot)
+{
+    // The report is repeated for a card that another program has held exclusively: its token stays.
+    if (FindToken(&slot) == nullptr) {
+        std::unique_ptr<CP11Token> token;
+        RunGuarded([&] { token = detectToken(&slot); });
+        if (token && !m_tokens.PushBack(token.get()))
+            token.reset();
+        slot.SetBool(SLOT_A_CARD_INSERTED, token != nullptr);
+        if (!token)
+            return;
+        token.release()->SetString(TOKEN_A_MODULE_NAME, m_moduleName.c_str());
+    }
+    MarkChanged(slot);
+}
+
+void CP11Manager::HandleCardRemoved(CP11Slot& slot)
+{
+    if (!RemoveTokens(slot))
+        return;
+    slot.SetBool(SLOT_A_CARD_INSERTED, CK_FALSE);
+    MarkChanged(slot);
+}
+
+bool CP11Manager::RemoveTokens(const CP11Slot& slot)
+{
+    bool removed = false;
+    while (CP11Token* found = FindToken(&slot)) {
+        m_tokens.Remove(found);
+        std::unique_ptr<CP11Token> token(found);
+        RunGuarded([&] { token->Finalize(); });
+        removed = true;
+    }
+    return removed;
+}
+
+std::unique_ptr<CP11Token> CP11Manager::detectToken(CP11Slot* slot)
+{
+    if (slot == nullptr || slot->GetChannel() == nullptr)
+        return nullptr;
+    for (const token_maker* make = kTokenMakers; *make != nullptr; ++make) {
+        std::unique_ptr<CP11Token> token = (*make)(slot);
+        if (!token->IsKnown())
+            continue;
+        try {
+            token->Initialize();
+            return token;
+        } catch (const CP11Exception& e) {
+            LogPrint(LOG_EXCEPTION, "CP11Manager::detectToken( 0x%.8lx [ %s ] )\n", e.GetCode(),
+                     GetCkrName(e.GetCode()));
+        }
+    }
+    return nullptr;
+}
