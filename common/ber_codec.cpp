@@ -67,12 +67,10 @@ size_t DecodeBerTag(const void* octets, size_t available, CBerTag* tag)
     return 0;
 }
 
-bool ParseBerTag(const char* hexText, CBerTag* tag)
+bool ParseBerTag(std::string_view hexText, CBerTag* tag)
 {
     uint8_t octets[16];
-    if (hexText == nullptr)
-        return false;
-    int64_t size = HexToBytes(hexText, strlen(hexText), octets, sizeof octets);
+    int64_t size = HexToBytes(hexText.data(), hexText.size(), octets, sizeof octets);
     if (size > static_cast<int64_t>(sizeof octets))
         size = sizeof octets;
     return size > 0 && DecodeBerTag(octets, static_cast<size_t>(size), tag) > 0;
@@ -122,9 +120,10 @@ bool ReadBerElement(const void* octets, size_t available, CBerElement* element)
     const size_t header = tagSize + DecodeBerLength(bytes + tagSize, available - tagSize, &length);
     if (length < 0 || static_cast<size_t>(length) > available - header)
         return false;
+    element->octets = bytes;
+    element->size = header + static_cast<size_t>(length);
     element->value = bytes + header;
     element->length = static_cast<size_t>(length);
-    element->size = header + element->length;
     return true;
 }
 

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string_view>
 
 /// Deeper nesting counts as malformed: whoever parses by recursion would run out of stack.
 constexpr int kBerMaxDepth = 64;
@@ -25,7 +26,11 @@ struct CBerTag
 size_t EncodeBerTag(const CBerTag& tag, uint8_t* output);
 size_t DecodeBerTag(const void* octets, size_t available, CBerTag* tag);
 /// From hex text that starts with identifier octets ("7F49").
-bool ParseBerTag(const char* hexText, CBerTag* tag);
+bool ParseBerTag(std::string_view hexText, CBerTag* tag);
+inline bool ParseBerTag(const char* hexText, CBerTag* tag)
+{
+    return hexText != nullptr && ParseBerTag(std::string_view(hexText), tag);
+}
 
 size_t EncodeBerLength(uint32_t length, uint8_t* output);
 /// The length is -1 for the indefinite form and negative when it doesn't fit; of more than four octets the last count.
@@ -34,9 +39,10 @@ size_t DecodeBerLength(const void* octets, size_t available, int32_t* length);
 struct CBerElement
 {
     CBerTag tag;
+    const uint8_t* octets = nullptr;
+    size_t size = 0; // of the whole element
     const uint8_t* value = nullptr;
     size_t length = 0; // of the value
-    size_t size = 0;   // of the whole element
 };
 /// The element at the start of a run; false when it is malformed, indefinite, or longer than the run.
 bool ReadBerElement(const void* octets, size_t available, CBerElement* element);
