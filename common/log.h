@@ -54,3 +54,25 @@ void LogEnter(const char* format, ...) __attribute__((format(printf, 1, 2)));
 void LogLeave(const char* format, ...) __attribute__((format(printf, 1, 2)));
 /// The exit line of a method that ends otherwise: at LOG_EXCEPTION, for example.
 void LogLeaveAt(uint64_t level, const char* format, ...) __attribute__((format(printf, 2, 3)));
+
+/// Indents what is logged in its scope.
+class CLogIndent
+{
+public:
+    CLogIndent() : m_sink(g_pLogger)
+    {
+        if (m_sink != nullptr)
+            m_sink->IncreaseIndent();
+    }
+    ~CLogIndent()
+    {
+        if (m_sink != nullptr)
+            m_sink->DecreaseIndent();
+    }
+
+    CLogIndent(const CLogIndent&) = delete;
+    CLogIndent& operator=(const CLogIndent&) = delete;
+
+private:
+    CLogSink* m_sink;
+};

@@ -25,6 +25,15 @@ enum EP11Kind : CK_ULONG
     P11_KIND_MECH_ARRAY = 14,
 };
 
+/// Kinds whose values are one CK_ULONG.
+constexpr bool IsNumberKind(EP11Kind kind)
+{
+    return kind == P11_KIND_CLASS || kind == P11_KIND_ULONG ||
+           (kind >= P11_KIND_CERT_TYPE && kind <= P11_KIND_HW_FEATURE);
+}
+/// Kinds whose values are any number of them.
+constexpr bool IsArrayKind(EP11Kind kind) { return kind >= P11_KIND_ULONG_ARRAY; }
+
 struct CConstantName
 {
     CK_ULONG value;

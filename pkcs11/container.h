@@ -4,6 +4,8 @@
 #include "crypto/asn_node.h"
 #include "pkcs11/p11_base.h"
 
+#include <array>
+
 class CP11Certificate;
 class CP11Object;
 class CP11PrivateKey;
@@ -54,6 +56,11 @@ public:
     static asn_node_ptr MergeEncodedContainer(asn_node_ptr first, asn_node_ptr second);
 
 private:
+    /// Certificate, public key, private key: the order of the stored form, and of their classes.
+    std::array<CP11Object*, 3> GetMembers() const;
+    template <typename EncodeOne>
+    asn_node_ptr EncodeMembers(const EncodeOne& encode) const;
+
     CP11PublicKey* m_publicKey;
     CP11PrivateKey* m_privateKey;
     CP11Certificate* m_certificate;

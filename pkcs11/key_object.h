@@ -7,15 +7,13 @@ class CP11Key : public CP11StorageObject
 {
 public:
     CP11Key();
+    void SetAttribute(const CK_ATTRIBUTE* attribute, EP11SetMode mode) override;
     void Validate(EP11SetMode mode) override;
 
     /// A key whose list of mechanisms was never filled allows none.
     bool IsMechanismAllowed(CK_MECHANISM_TYPE mechanism) const;
 
 protected:
-    /// After a write of CKA_SENSITIVE or CKA_EXTRACTABLE: a key that once was readable can't claim that it never was.
-    void UpdateHistory(const CK_ATTRIBUTE& written);
-
     static const CP11Layer kLayer;
 };
 
@@ -36,10 +34,12 @@ class CP11PrivateKey : public CP11Key
 {
 public:
     CP11PrivateKey();
-    void SetAttribute(const CK_ATTRIBUTE* attribute, EP11SetMode mode) override;
     void Validate(EP11SetMode mode) override;
 
 protected:
+    /// Gives a public key what it has in common with this one.
+    void CopyPublicPart(CP11PublicKey& key) const;
+
     static const CP11Layer kLayer;
 };
 
@@ -48,7 +48,6 @@ class CP11SecretKey : public CP11Key
 {
 public:
     CP11SecretKey();
-    void SetAttribute(const CK_ATTRIBUTE* attribute, EP11SetMode mode) override;
     void Validate(EP11SetMode mode) override;
 
 protected:

@@ -66,16 +66,21 @@ protected:
     /// For the constructors of the classes.
     void AddLayer(const CP11Layer& layer);
 
-    // For Validate: throws unless the attribute is as it has to be.
-    void RequireValid(bool valid, CK_ATTRIBUTE_TYPE type, CK_RV code) const;
-    void RequireValue(CK_ATTRIBUTE_TYPE type) const;
-    void RequireNoValue(CK_ATTRIBUTE_TYPE type) const;
+    // For Validate: log and throw unless the attribute is as it has to be.
+    void RequireValid(bool valid, CK_ATTRIBUTE_TYPE type, CK_RV code = CKR_TEMPLATE_INCONSISTENT) const;
+    void RequireValue(CK_ATTRIBUTE_TYPE type, bool present = true) const;
 
     static const CP11Layer kLayer;
 
 private:
     const CP11AttributeRule* FindRule(CK_ATTRIBUTE_TYPE type) const;
-    void Store(const CP11AttributeRule& rule, const CK_ATTRIBUTE& attribute, EP11SetMode mode);
+    bool Store(CAttribute& target, EP11Form form, const CK_ATTRIBUTE& attribute) const;
+    bool IsSensitive(CK_ATTRIBUTE_TYPE type) const;
+    bool IsOnCard(CK_ATTRIBUTE_TYPE type) const;
+    const CAttribute& GetHeld(const CK_ATTRIBUTE* attribute) const;
+    bool MatchValue(const CAttribute* held, CK_ATTRIBUTE_TYPE type, const void* data, CK_ULONG size) const;
+    void DumpValue(const CAttribute& attribute) const;
+    asn_node_ptr EncodeHeader() const;
     const asn_node* DecodeHeader(const asn_node* element);
 
     const CP11Layer* m_layer = nullptr;

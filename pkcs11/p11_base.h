@@ -4,6 +4,9 @@
 #include "common/attribute_store.h"
 #include "pkcs11/cryptoki.h"
 
+/// Whether the value has this size and these bytes, whatever the type.
+bool HasValue(const CAttribute& attribute, const void* data, CK_ULONG size);
+
 /// Holds exactly the attributes that its constructors add; the setters change their values and never add one.
 class CP11Base
 {

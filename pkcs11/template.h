@@ -31,5 +31,5 @@ public:
     static CK_ULONG GetULongValue(const CK_ATTRIBUTE* attribute, bool* found = nullptr);
 
 private:
-    void Append(const CK_ATTRIBUTE& attribute);
+    void Append(std::unique_ptr<CAttribute> attribute);
 };
