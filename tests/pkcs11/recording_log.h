@@ -1,0 +1,36 @@
+/// A log that keeps its text, for tests of what is written there.
+#pragma once
+
+#include "common/hex_text.h"
+#include "common/log.h"
+
+#include <cstdio>
+#include <string>
+
+/// The deliverable's logger for the length of a scope.
+class CRecordingLog final : public CLogSink
+{
+public:
+    CRecordingLog() { g_pLogger = this; }
+    ~CRecordingLog() { g_pLogger = nullptr; }
+
+    const std::string& GetText() const { return m_text; }
+    int GetIndent() const { return m_indent; }
+
+    void PrintV(uint64_t, const char* format, va_list args) override
+    {
+        char line[1024];
+        vsnprintf(line, sizeof line, format, args);
+        m_text += std::string(m_indent, ' ') + line;
+    }
+    void Dump(uint64_t, const void* data, size_t size) override
+    {
+        m_text += std::string(m_indent, ' ') + ToHexText(data, size) + "\n";
+    }
+    void IncreaseIndent() override { ++m_indent; }
+    void DecreaseIndent() override { --m_indent; }
+
+private:
+    std::string m_text;
+    int m_indent = 0;
+};
