@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 
 struct CLogTarget
 {
@@ -41,3 +42,15 @@ struct CLogTarget
 
     bool operator==(const CLogTarget& other) const;
 };
+
+/// Whether the text starts as a target does.
+bool IsLogTargetText(std::string_view text);
+
+constexpr size_t kLogOptions = 6;
+
+/// Reads a target text with at most so many options; after a failure the target has its defaults.
+bool ParseLogTarget(std::string_view text, CLogTarget* target, size_t maxOptions = kLogOptions);
+
+/// Replaces "~" and variables in a path with a "%"; never in a program with raised rights, whose caller may be less
+/// trusted than the program.
+std::string ExpandLogPath(const std::string& path, bool raisedRights);

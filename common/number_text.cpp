@@ -1,38 +1,34 @@
 #include "common/number_text.h"
 
-#include <cstdlib>
-
 namespace {
 
-/// -1 when the character is no digit.
-int GetDigit(char ch, int base)
+/// 16 when the character is no digit.
+unsigned GetDigit(char ch)
 {
-    int digit = ch >= '0' && ch <= '9'   ? ch - '0'
-                : ch >= 'a' && ch <= 'f' ? ch - 'a' + 10
-                : ch >= 'A' && ch <= 'F' ? ch - 'A' + 10
-                                         : base;
-    return digit < base ? digit : -1;
+    return ch >= '0' && ch <= '9'   ? ch - '0'
+           : ch >= 'a' && ch <= 'f' ? ch - 'a' + 10
+           : ch >= 'A' && ch <= 'F' ? ch - 'A' + 10
+                                    : 16;
 }
 
 } // namespace
 
-bool ParseNumber(std::string_view text, uint64_t* out)
+bool ParseNumber(std::string_view text, uint64_t* out, uint64_t decimalLimit)
 {
     const bool hex = text.substr(0, 2) == "0x";
     const bool negative = text.substr(0, 1) == "-";
-    const uint64_t limit = hex ? ~uint64_t{0} : negative ? 0x80000000 : 0x7FFFFFFF;
     text.remove_prefix(hex ? 2 : negative ? 1 : 0);
     if (text.empty() && !negative)
         return false;
 
+    const unsigned base = hex ? 16 : 10;
+    const uint64_t limit = decimalLimit + negative;
     uint64_t value = 0;
     for (char ch : text) {
-        int digit = GetDigit(ch, hex ? 16 : 10);
-        if (digit < 0)
+        const unsigned digit = GetDigit(ch);
+        if (digit >= base || (!hex && value > (limit - digit) / base))
             return false;
-        value = value * (hex ? 16 : 10) + static_cast<unsigned>(digit);
-        if (value > limit)
-            return false;
+        value = value * base + digit;
     }
     *out = negative ? -value : value;
     return true;

@@ -1,5 +1,7 @@
 #include "common/thread.h"
 
+#include "common/no_cancel.h"
+
 #include <unistd.h>
 
 namespace {
@@ -45,10 +47,8 @@ bool CTThread::Start()
         m_running = false;
         return false;
     }
-    int state;
-    pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &state); // the new thread needs `launch`
+    CTNoCancel untilItHasBegun; // it needs `launch`
     launch.begun.Wait(kWaitForever);
-    pthread_setcancelstate(state, nullptr);
     return true;
 }
 

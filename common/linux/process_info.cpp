@@ -4,6 +4,7 @@
 
 #include <cstring>
 #include <pthread.h>
+#include <sys/auxv.h>
 #include <unistd.h>
 
 bool GetExecutablePath(bool fullPath, char* destination, size_t size)
@@ -25,3 +26,5 @@ bool IsServiceProcess() { return false; }
 uint64_t GetProcessId() { return static_cast<uint64_t>(getpid()); }
 
 uint64_t GetThreadId() { return static_cast<uint64_t>(pthread_self()); }
+
+bool HasRaisedRights() { return getauxval(AT_SECURE) != 0; }

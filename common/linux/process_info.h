@@ -9,3 +9,5 @@ bool GetExecutablePath(bool fullPath, char* destination, size_t size);
 bool IsServiceProcess();
 uint64_t GetProcessId();
 uint64_t GetThreadId();
+/// A set-user-id program, for example: its environment comes from somebody with fewer rights.
+bool HasRaisedRights();

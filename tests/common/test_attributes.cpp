@@ -1,27 +1,7 @@
 #include "common/attribute_store.h"
+#include "temporary_folder.h"
 
 #include <gtest/gtest.h>
-
-#include <cstdio>
-#include <string>
-#include <unistd.h>
-
-namespace {
-
-std::string GetDump(const CAttributeStore& store, int width)
-{
-    char path[] = "/tmp/attributes.XXXXXX";
-    close(mkstemp(path));
-    store.Dump(width, path);
-    FILE* file = fopen(path, "r");
-    char text[2000];
-    size_t size = fread(text, 1, sizeof text, file);
-    fclose(file);
-    unlink(path);
-    return std::string(text, size);
-}
-
-} // namespace
 
 TEST(Attribute, TakesTheTypeOfItsLastValue)
 {
@@ -174,6 +154,8 @@ TEST(AttributeStore, DumpsEachTypeItsWay)
     store.SetLong(5, 0x100000002, "long");
     store.SetString(6, "text", "string");
     store.SetBinary(7, "0123456789abcdef\x01\x7f\x80z", 20, "bytes");
+    CTemporaryFolder folder;
+    store.Dump(2, folder.GetPath("dump").c_str());
     EXPECT_EQ("  byte\n     0x0a ( 10 )\n"
               "  bool\n     TRUE\n"
               "  int\n     0xffffffff ( -1 )\n"
@@ -183,5 +165,5 @@ TEST(AttributeStore, DumpsEachTypeItsWay)
               "  bytes\n"
               "     30:31:32:33:34:35:36:37:38:39:61:62:63:64:65:66  | 0123456789abcdef\n"
               "     01:7F:80:7A                                      | .\x7f.z\n",
-              GetDump(store, 2));
+              folder.Read("dump"));
 }

@@ -1,27 +1,22 @@
 #include "common/configurator.h"
+#include "temporary_folder.h"
 
 #include <gtest/gtest.h>
 
-#include <string>
-#include <unistd.h>
+#include <cstring>
 
 namespace {
 
-/// A file that lives as long as its test.
-class CTemporaryFile
+/// A settings file that lives as long as its test.
+class CSettings
 {
 public:
-    explicit CTemporaryFile(const std::string& text)
-    {
-        FILE* file = fdopen(mkstemp(m_path), "w");
-        fwrite(text.data(), 1, text.size(), file);
-        fclose(file);
-    }
-    ~CTemporaryFile() { unlink(m_path); }
-    const char* GetPath() const { return m_path; }
+    explicit CSettings(const std::string& text) : m_path(m_folder.Write("settings", text)) {}
+    const char* GetPath() const { return m_path.c_str(); }
 
 private:
-    char m_path[32] = "/tmp/settings.XXXXXX";
+    CTemporaryFolder m_folder;
+    std::string m_path;
 };
 
 std::string GetString(CConfigurator& file, const char* key)
@@ -54,7 +49,7 @@ TEST(Configurator, FindsTheFirstValueOfAKey)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.who);
-        CTemporaryFile text(row.text);
+        CSettings text(row.text);
         CConfigurator file(text.GetPath());
         EXPECT_EQ(row.expected, GetString(file, "Name"));
     }
@@ -87,7 +82,7 @@ TEST(Configurator, ReadsNumbers)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.text);
-        CTemporaryFile text(std::string("Name=") + row.text);
+        CSettings text(std::string("Name=") + row.text);
         CConfigurator file(text.GetPath());
         uint64_t number = 0;
         EXPECT_EQ(row.valid, file.GetNumber("Name", &number));
@@ -97,8 +92,9 @@ TEST(Configurator, ReadsNumbers)
 
 TEST(Configurator, TellsTheSizeOfAString)
 {
-    CTemporaryFile text("Name=abc\n");
-    const char* parts[] = {"/tmp", nullptr, strrchr(text.GetPath(), '/') + 1};
+    CSettings text("Name=abc\n");
+    const std::string folder(text.GetPath(), strrchr(text.GetPath(), '/'));
+    const char* parts[] = {folder.c_str(), nullptr, "settings"};
     CConfigurator file(3, parts, "/");
     uint64_t size = 3;
     char buffer[5] = "????";
@@ -115,7 +111,7 @@ TEST(Configurator, TellsTheSizeOfAString)
 
 TEST(Configurator, AsksSeveralFilesInOrder)
 {
-    CTemporaryFile first("Other=1\n"), second("Name=22\n"), third("Name=3\n");
+    CSettings first("Other=1\n"), second("Name=22\n"), third("Name=3\n");
     const char* paths[] = {nullptr, "/no/such/file", first.GetPath(), second.GetPath(), third.GetPath()};
     std::string list;
     for (const char* path : paths)
