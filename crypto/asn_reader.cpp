@@ -14,6 +14,25 @@ bool asn_is_oid(const asn_node* node, const char* oid)
     return asn_read_oid(node, text) && strcmp(text, oid) == 0;
 }
 
+std::unique_ptr<uint8_t[]> asn_make_der(const asn_node* node, uint64_t* size)
+{
+    *size = static_cast<uint64_t>(asn_encode(node));
+    std::unique_ptr<uint8_t[]> der(new (std::nothrow) uint8_t[*size]);
+    if (der)
+        asn_encode(node, false, der.get());
+    return der;
+}
+
+int asn_write_sized(const asn_node* node, uint8_t* output, uint64_t* size)
+{
+    const auto needed = static_cast<uint64_t>(asn_encode(node));
+    const bool fits = output == nullptr || *size >= needed;
+    *size = needed;
+    if (output != nullptr && fits)
+        asn_encode(node, false, output);
+    return fits ? 0 : -1;
+}
+
 asn_node* asn_add(asn_node* parent, const char* identifier)
 {
     asn_node* node = parent != nullptr ? asn_node_new_hex(identifier) : nullptr;

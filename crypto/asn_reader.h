@@ -48,6 +48,11 @@ bool asn_read_value(const asn_node* node, asn_decoder decoder, Bytes* value)
 bool asn_read_oid(const asn_node* node, char (&text)[kBerOidTextSize]);
 bool asn_is_oid(const asn_node* node, const char* oid);
 
+/// The encoded element; null on lack of memory.
+std::unique_ptr<uint8_t[]> asn_make_der(const asn_node* node, uint64_t* size);
+/// Writes the element as the stores do: the size says how much fits, and receives what is written or needed.
+int asn_write_sized(const asn_node* node, uint8_t* output, uint64_t* size);
+
 /// A new last child of a constructed element; null when there is no element or no memory.
 asn_node* asn_add(asn_node* parent, const char* identifier);
 asn_node* asn_add_value(asn_node* parent, const char* identifier, const void* input, uint64_t length,

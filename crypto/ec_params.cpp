@@ -58,14 +58,17 @@ asn_node* AddBytes(asn_node* parent, const char* identifier, const std::vector<u
 asn_ec_params* asn_ec_params_init(const void* data, uint64_t length)
 {
     const asn_node_ptr tree(asn_parse(data, length));
-    if (!tree || tree->next != nullptr)
-        return nullptr;
+    return asn_node_next(tree.get()) == nullptr ? asn_ec_params_from_node(tree.get()) : nullptr;
+}
+
+asn_ec_params* asn_ec_params_from_node(const asn_node* node)
+{
     char oid[kBerOidTextSize];
-    if (asn_read_oid(tree.get(), oid))
+    if (asn_read_oid(node, oid))
         return asn_ec_params_from_curve(asn_ec_curve_by_oid_text(oid));
-    if (!asn_node_is_hex(tree.get(), "30"))
+    if (!asn_node_is_hex(node, "30"))
         return nullptr;
-    return asn_make_record<asn_ec_params>([&](asn_ec_params& params) { return ReadExplicit(tree.get(), params); });
+    return asn_make_record<asn_ec_params>([node](asn_ec_params& params) { return ReadExplicit(node, params); });
 }
 
 asn_ec_params* asn_ec_params_from_curve(uint32_t curve_id)

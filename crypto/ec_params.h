@@ -1,7 +1,7 @@
 /// EC domain parameters as a record of byte strings, from and to DER.
 #pragma once
 
-#include "crypto/asn_release.h"
+#include "crypto/asn_node.h"
 
 #include <cstdint>
 #include <memory>
@@ -21,6 +21,7 @@ struct asn_ec_params
 
 /// From a curve's OBJECT IDENTIFIER or explicit parameters; null for anything else.
 asn_ec_params* asn_ec_params_init(const void* data, uint64_t length);
+asn_ec_params* asn_ec_params_from_node(const asn_node* node);
 asn_ec_params* asn_ec_params_from_curve(uint32_t curve_id);
 void asn_ec_params_free(asn_ec_params* params);
 using asn_ec_params_ptr = std::unique_ptr<asn_ec_params, asn_release<asn_ec_params_free>>;
