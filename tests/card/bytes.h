@@ -23,3 +23,10 @@ inline Bytes slice(const Bytes& bytes, size_t offset, size_t length)
 {
     return Bytes(bytes.begin() + offset, bytes.begin() + offset + length);
 }
+
+/// As a big-endian number that starts again at 0.
+inline void increment(Bytes& counter)
+{
+    for (size_t i = counter.size(); i-- > 0 && ++counter[i] == 0;) {
+    }
+}

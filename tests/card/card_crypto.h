@@ -35,7 +35,7 @@ private:
 
 // Points are 04 X Y, signatures r and s, all in the full length of the field.
 
-size_t fieldSize(mbedtls_ecp_group_id curve);
+Bytes drawPrivateValue(mbedtls_ecp_group_id curve, CardRandom& random);
 /// Empty when the private value is out of range.
 Bytes publicPoint(mbedtls_ecp_group_id curve, const Bytes& privateValue);
 bool isOnCurve(mbedtls_ecp_group_id curve, const Bytes& point);

@@ -65,7 +65,12 @@ int fillWithOnes(void*, unsigned char* output, size_t size)
 
 } // namespace
 
-size_t fieldSize(mbedtls_ecp_group_id curve) { return Curve(curve).size(); }
+Bytes drawPrivateValue(mbedtls_ecp_group_id id, CardRandom& random)
+{
+    Curve curve(id);
+    return mbedtls_ecp_gen_privkey(&curve.group, &curve.d, CardRandom::fill, &random) == 0 ? curve.write(curve.d)
+                                                                                           : Bytes{};
+}
 
 Bytes publicPoint(mbedtls_ecp_group_id id, const Bytes& privateValue)
 {

@@ -1,0 +1,40 @@
+#include "tests/card/card_state.h"
+
+#include "common/hex_text.h"
+
+#include <algorithm>
+#include <sstream>
+#include <stdexcept>
+
+CardState::CardState(const std::string& title, const std::string& text) : m_text(text)
+{
+    std::istringstream input(text);
+    std::string content;
+    for (int number = 1; std::getline(input, content); ++number) {
+        if (number == 1) {
+            if (content != title)
+                throw std::invalid_argument("line 1: '" + title + "' expected");
+            continue;
+        }
+        const size_t equals = content.find('=');
+        const std::string hex = equals == std::string::npos ? "" : content.substr(equals + 1);
+        Line line{content.substr(0, equals), Bytes(hex.size() / 2), number};
+        const bool isKnown =
+            std::any_of(m_lines.begin(), m_lines.end(), [&](const Line& known) { return known.name == line.name; });
+        if (equals == std::string::npos || isKnown || hex.size() % 2 != 0 ||
+            HexToBytes(hex.data(), hex.size(), line.value.data(), line.value.size(), "") < 0)
+            refuse(line);
+        m_lines.push_back(std::move(line));
+    }
+}
+
+void CardState::add(const std::string& name, const Bytes& value)
+{
+    m_text += name + "=" + ToHexText(value.data(), value.size()) + "\n";
+}
+
+void CardState::refuse(const Line& line)
+{
+    throw std::invalid_argument("line " + std::to_string(line.number) + ": '" + line.name +
+                                "' is unknown, there twice, or has a bad value");
+}

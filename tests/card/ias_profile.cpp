@@ -1,0 +1,168 @@
+#include "tests/card/ias_profile.h"
+
+#include "common/hex_text.h"
+
+#include <cstdio>
+#include <variant>
+
+namespace {
+
+using Member = std::variant<IasEdition IasProfile::*, bool IasProfile::*, uint8_t IasProfile::*, Bytes IasProfile::*>;
+
+const struct
+{
+    const char* name;
+    Member member;
+    bool lasting; // the others only shape the contents of a new card
+    const char* meaning;
+} kFields[] = {
+    {"edition", &IasProfile::edition, true, "K, LX or KS: the module that the card is made for"},
+    {"t0", &IasProfile::t0, true, "1: protocol T=0, not T=1"},
+    {"layout", &IasProfile::layout, true, "signature PIN: 1 none, 2 without a PUK, 3 with one"},
+    {"serial", &IasProfile::serial, true, "serial number, 8 bytes"},
+    {"selectClearsPins", &IasProfile::selectClearsPins, true, "1: selecting the applet again forgets verified PINs"},
+    {"longRsaGeneration", &IasProfile::longRsaGeneration, true, "1: generates RSA keys of 3072 and 4096 bits, too"},
+    {"wrongKey1", &IasProfile::wrongKey1, false, "1: the first secure-messaging key needs repair"},
+    {"diversifiedKeys", &IasProfile::diversifiedKeys, false, "1: tells that this key is diversified"},
+    {"defaultPins", &IasProfile::defaultPins, false, "1: PINs 81 and 82 are made from the serial number"},
+    {"pinPolicy", &IasProfile::pinPolicy, false, "2: the module refuses simple PINs"},
+};
+
+const struct
+{
+    const char* name;
+    uint8_t IasPinProfile::*member;
+    const char* meaning;
+} kPinFields[] = {
+    {"tries", &IasPinProfile::tries, "tries left"},
+    {"maxTries", &IasPinProfile::maxTries, "tries after a right PIN"},
+    {"usageCounter", &IasPinProfile::usageCounter, "0: never set"},
+    {"unblockingCounter", &IasPinProfile::unblockingCounter, "how often it can be unblocked"},
+    {"unblockingMethod", &IasPinProfile::unblockingMethod, "the PIN that unblocks it, and 40"},
+    {"length", &IasPinProfile::length, "of the block in which it travels"},
+    {"changed", &IasPinProfile::changed, "0: must be changed before its first use"},
+    {"minLength", &IasPinProfile::minLength, "shortest PIN"},
+    {"maxLength", &IasPinProfile::maxLength, "longest PIN"},
+    {"complexityRule1", &IasPinProfile::complexityRule1, "FF: not set"},
+    {"complexityRule2", &IasPinProfile::complexityRule2, "FF: not set"},
+    {"maxAdjacentChars", &IasPinProfile::maxAdjacentChars, "equal characters in a row; FF: any number"},
+};
+
+bool parse(const std::string& text, Bytes& value)
+{
+    value = FromHexText((text.size() % 2 == 1 ? "0" + text : text).c_str());
+    return !value.empty();
+}
+
+bool parse(const std::string& text, uint8_t& value)
+{
+    Bytes bytes;
+    if (!parse(text, bytes) || bytes.size() != 1)
+        return false;
+    value = bytes[0];
+    return true;
+}
+
+bool parse(const std::string& text, bool& value)
+{
+    uint8_t byte = 0;
+    if (!parse(text, byte) || byte > 1)
+        return false;
+    value = byte == 1;
+    return true;
+}
+
+bool parse(const std::string& text, IasEdition& value)
+{
+    constexpr struct
+    {
+        const char* name;
+        IasEdition edition;
+    } rows[] = {{"K", IasEdition::K}, {"LX", IasEdition::LX}, {"KS", IasEdition::KS}};
+    uint8_t byte = 0;
+    const bool isByte = parse(text, byte);
+    for (const auto& row : rows)
+        if (text == row.name || (isByte && byte == static_cast<uint8_t>(row.edition))) {
+            value = row.edition;
+            return true;
+        }
+    return false;
+}
+
+Bytes toBytes(const Bytes& value) { return value; }
+template <typename T>
+Bytes toBytes(T value)
+{
+    return {static_cast<uint8_t>(value)};
+}
+
+bool isSound(const IasProfile& profile)
+{
+    return profile.layout >= 1 && profile.layout <= 3 && profile.serial.size() == 8;
+}
+
+/// "pin81" is the PIN itself, "pin81.tries" one of its values.
+bool setPinField(IasProfile& profile, const std::string& name, const std::string& value)
+{
+    uint8_t reference = 0;
+    if (name.size() < 5 || !parse(name.substr(3, 2), reference) || reference < 0x81 || reference > 0x87)
+        return false;
+    IasPinProfile pin{"", 0x40};
+    if (const auto known = profile.pins.find(reference); known != profile.pins.end())
+        pin = known->second;
+
+    bool set = false;
+    if (name.size() == 5) {
+        pin.value = value;
+        set = !value.empty() && value.size() <= pin.length;
+    }
+    for (const auto& field : kPinFields)
+        if (name.substr(5) == std::string(".") + field.name)
+            set = parse(value, pin.*field.member);
+    if (set)
+        profile.pins.insert_or_assign(reference, pin);
+    return set;
+}
+
+} // namespace
+
+bool setProfileField(IasProfile& profile, const std::string& name, const std::string& value)
+{
+    if (name.compare(0, 3, "pin") == 0 && name != "pinPolicy")
+        return setPinField(profile, name, value);
+    for (const auto& field : kFields)
+        if (name == field.name) {
+            IasProfile changed = profile;
+            if (!std::visit([&](auto member) { return parse(value, changed.*member); }, field.member) ||
+                !isSound(changed))
+                return false;
+            profile = changed;
+            return true;
+        }
+    return false;
+}
+
+std::map<std::string, Bytes> lastingProfileFields(const IasProfile& profile)
+{
+    std::map<std::string, Bytes> fields;
+    for (const auto& field : kFields)
+        if (field.lasting)
+            fields[field.name] = std::visit([&](auto member) { return toBytes(profile.*member); }, field.member);
+    return fields;
+}
+
+std::string describeProfileFields()
+{
+    std::string text;
+    char line[160];
+    for (const auto& field : kFields) {
+        std::snprintf(line, sizeof line, "  %-24s %s\n", field.name, field.meaning);
+        text += line;
+    }
+    text += "  pin81 ... pin87          a PIN; its other values:\n";
+    for (const auto& field : kPinFields) {
+        std::snprintf(line, sizeof line, "  pin81.%-18s %s\n", field.name, field.meaning);
+        text += line;
+    }
+    return text;
+}
