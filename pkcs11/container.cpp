@@ -6,6 +6,8 @@
 #include "pkcs11/log_frame.h"
 #include "pkcs11/template.h"
 
+#include <initializer_list>
+
 namespace {
 
 bool HasTag(const asn_node* element, CK_ULONG tag)

@@ -4,6 +4,9 @@
 #include "common/attribute_store.h"
 #include "pkcs11/cryptoki.h"
 
+/// Applications pass on CK_UNAVAILABLE_INFORMATION as the length of a value that they did not get.
+constexpr bool IsLengthImpossible(CK_ULONG length) { return length > INT64_MAX; }
+
 /// Whether the value has this size and these bytes, whatever the type.
 bool HasValue(const CAttribute& attribute, const void* data, CK_ULONG size);
 

@@ -31,7 +31,8 @@ void CheckAttributes(const CK_ATTRIBUTE* attributes, CK_ULONG count)
     for (const CK_ATTRIBUTE* attribute = attributes; attribute != attributes + count; ++attribute) {
         const EP11Kind kind = GetCkaValueKind(attribute->type);
         const CK_ULONG size = IsNumberKind(kind) ? sizeof(CK_ULONG) : kind == P11_KIND_BOOL ? sizeof(CK_BBOOL) : 0;
-        if (size > 0 && (attribute->pValue == nullptr || attribute->ulValueLen != size)) {
+        if (IsLengthImpossible(attribute->ulValueLen) ||
+            (size > 0 && (attribute->pValue == nullptr || attribute->ulValueLen != size))) {
             LogPrint(LOG_ERROR, "Attribute [ %s ] value inconsistent (%p,0x%.8lx)!\n", GetCkaName(attribute->type),
                      attribute->pValue, attribute->ulValueLen);
             throw CP11Exception(CKR_TEMPLATE_INCONSISTENT);

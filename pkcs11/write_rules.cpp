@@ -70,7 +70,8 @@ const CP11AttributeRule* CP11Object::FindRule(CK_ATTRIBUTE_TYPE type) const
 
 void CP11Object::SetAttribute(const CK_ATTRIBUTE* attribute, EP11SetMode mode)
 {
-    if (attribute == nullptr || (attribute->pValue == nullptr) != (attribute->ulValueLen == 0)) {
+    if (attribute == nullptr || (attribute->pValue == nullptr) != (attribute->ulValueLen == 0) ||
+        IsLengthImpossible(attribute->ulValueLen)) {
         const CK_ATTRIBUTE shown = attribute ? *attribute : CK_ATTRIBUTE{};
         LogPrint(LOG_ERROR, "Attribute [ %s ] value inconsistent (%p,%p,0x%.8lx)!\n",
                  attribute ? GetCkaName(shown.type) : "?", static_cast<const void*>(attribute), shown.pValue,

@@ -19,6 +19,13 @@ CK_RV GetCode(const Work& work)
     return CKR_OK;
 }
 
+/// Hex text without the blanks that make it readable.
+inline std::string Plain(const char* hex)
+{
+    const std::vector<uint8_t> bytes = FromHexText(hex);
+    return ToHexText(bytes.data(), bytes.size());
+}
+
 /// An empty text writes the empty value.
 inline CK_RV Write(CP11Object& object, CK_ATTRIBUTE_TYPE type, const char* hex, EP11SetMode mode = P11_SET_CREATE)
 {

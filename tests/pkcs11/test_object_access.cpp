@@ -38,6 +38,17 @@ TEST(ObjectAccess, AnswersSizeAndValue)
     EXPECT_EQ(CKR_ATTRIBUTE_TYPE_INVALID, Get(object, CKA_MODULUS));
 }
 
+TEST(ObjectAccess, CopiesLiveOnTheirOwn)
+{
+    CP11DataObject object;
+    object.SetHandle(5);
+    object.SetString(CKA_LABEL, "old");
+    CP11DataObject copy(object);
+    copy.SetString(CKA_LABEL, "new");
+    EXPECT_STREQ("old", object.GetString(CKA_LABEL));
+    EXPECT_EQ(5U, copy.GetHandle());
+}
+
 TEST(ObjectAccess, KeepsSensitiveValues)
 {
     CP11SecretKey secret;

@@ -11,16 +11,8 @@
 
 namespace {
 
-const char* const kDataObject = "A03D"
-                                "0101FF"
-                                "3138"
-                                "30060201010101FF"
-                                "3006020102010100"
-                                "3007020201700101FF"
-                                "30050201030400"
-                                "30050201100400"
-                                "3006020112020100"
-                                "300702011104020102";
+const char* const kDataObject = "A03D 0101FF 3138 30060201010101FF 3006020102010100 3007020201700101FF 30050201030400 "
+                                "30050201100400 3006020112020100 300702011104020102";
 
 template <typename Object>
 std::unique_ptr<CP11Object> Make()
@@ -50,13 +42,13 @@ TEST(ObjectEncoding, WritesADataObject)
     CP11DataObject object;
     object.SetBool(CKA_TOKEN, CK_TRUE);
     Write(object, CKA_VALUE, "0102");
-    EXPECT_EQ(kDataObject, ToHex(object.Encode().get()));
+    EXPECT_EQ(Plain(kDataObject), ToHex(object.Encode().get()));
 
     CP11DataObject copy;
     copy.Decode(ParseHex(kDataObject).get());
     EXPECT_EQ("0102", Read(copy, CKA_VALUE));
     EXPECT_EQ(Number(0), Read(copy, CKA_OBJECT_ID));
-    EXPECT_EQ(kDataObject, ToHex(copy.Encode().get()));
+    EXPECT_EQ(Plain(kDataObject), ToHex(copy.Encode().get()));
 }
 
 TEST(ObjectEncoding, ComesBackWhole)
@@ -125,20 +117,12 @@ TEST(ObjectEncoding, ReadsVisibilityFirstAndWritesNothingUnknown)
         const char* der;
         CK_RV code;
     } rows[] = {
-        {"A1030101FF", CKR_DATA_INVALID},     // a certificate
-        {"A0020100", CKR_DATA_INVALID},       // no visibility
-        {"A0050101FF3000", CKR_DATA_INVALID}, // no SET
-        {"A0150101FF3110"
-         "3006020103040161"
-         "3006020123040161",
-         CKR_ATTRIBUTE_TYPE_INVALID}, // a foreign type
-        {"A0120101FF310D"
-         "3006020103040161"
-         "3003020111",
-         CKR_DATA_INVALID}, // no value
-        {"A00D0101FF3108"
-         "3006020100020100",
-         CKR_ATTRIBUTE_READ_ONLY}, // the class
+        {"A1030101FF", CKR_DATA_INVALID},                                                 // a certificate
+        {"A0020100", CKR_DATA_INVALID},                                                   // no visibility
+        {"A0050101FF3000", CKR_DATA_INVALID},                                             // no SET
+        {"A0150101FF3110 3006020103040161 3006020123040161", CKR_ATTRIBUTE_TYPE_INVALID}, // a foreign type
+        {"A0120101FF310D 3006020103040161 3003020111", CKR_DATA_INVALID},                 // no value
+        {"A00D0101FF3108 3006020100020100", CKR_ATTRIBUTE_READ_ONLY},                     // the class
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.der);

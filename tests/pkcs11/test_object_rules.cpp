@@ -110,7 +110,8 @@ TEST(ObjectRules, CheckAndKeepValues)
     }
 
     uint8_t byte = 0;
-    const CK_ATTRIBUTE inconsistent[] = {{CKA_LABEL, &byte, 0}, {CKA_LABEL, nullptr, 1}};
+    const CK_ATTRIBUTE inconsistent[] = {
+        {CKA_LABEL, &byte, 0}, {CKA_LABEL, nullptr, 1}, {CKA_LABEL, &byte, CK_UNAVAILABLE_INFORMATION}};
     CP11DataObject object;
     for (const CK_ATTRIBUTE& attribute : inconsistent)
         EXPECT_EQ(CKR_TEMPLATE_INCONSISTENT, GetCode([&] { object.SetAttribute(&attribute, P11_SET_INTERNAL); }));

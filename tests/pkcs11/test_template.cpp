@@ -26,6 +26,10 @@ TEST(Template, ChecksTheLengthsOfApplications)
         {"a missing number", {CKA_CLASS, nullptr, 8}, CKR_TEMPLATE_INCONSISTENT, ""},
         {"a long bool", {CKA_TOKEN, value, 8}, CKR_TEMPLATE_INCONSISTENT, ""},
         {"an object identifier", {CKA_OBJECT_ID, value, 5}, CKR_TEMPLATE_INCONSISTENT, ""},
+        {"what C_GetAttributeValue left",
+         {CKA_LABEL, value, CK_UNAVAILABLE_INFORMATION},
+         CKR_TEMPLATE_INCONSISTENT,
+         ""},
         {"a vendor type", {0x80000002, value, 4}, CKR_OK, "00000000"},
         {"bytes without a pointer", {CKA_ID, nullptr, 4}, CKR_OK, "00000000"},
         {"a pointer without bytes", {CKA_ID, value, 0}, CKR_OK, ""},
@@ -63,10 +67,7 @@ TEST(Template, MergesWhatDiffers)
     EXPECT_FALSE(attributes.Merge(&label, 1));
     EXPECT_TRUE(attributes.Merge(&objectClass, 1));
     EXPECT_TRUE(attributes.Merge(&shorter, 1));
-    EXPECT_EQ("3110"
-              "3006020103040161"
-              "3006020100020101",
-              ToHex(attributes.Encode().get()));
+    EXPECT_EQ(Plain("3110 3006020103040161 3006020100020101"), ToHex(attributes.Encode().get()));
 }
 
 TEST(Template, EncodesEachKindOfValue)
@@ -77,14 +78,9 @@ TEST(Template, EncodesEachKindOfValue)
         {CKA_LABEL, g_label, 2},  {CKA_ALLOWED_MECHANISMS, mechanisms, 16},
         {0x80000006, nullptr, 0},
     };
-    const char* der = "3133"
-                      "3006020100020101"
-                      "30060201010101FF"
-                      "300702010304026162"
-                      "300E0204400006003106020101020140"
-                      "3008020480000006"
-                      "0400";
-    EXPECT_EQ(der, ToHex(CP11Template(list, 5).Encode().get()));
+    const char* der = "3133 3006020100020101 30060201010101FF 300702010304026162 300E0204400006003106020101020140 "
+                      "3008020480000006 0400";
+    EXPECT_EQ(Plain(der), ToHex(CP11Template(list, 5).Encode().get()));
     EXPECT_EQ("3100", ToHex(CP11Template().Encode().get()));
 
     const CK_ATTRIBUTE odd = {CKA_ALLOWED_MECHANISMS, mechanisms, 7};
@@ -95,60 +91,37 @@ TEST(Template, ReadsBackWhatItWrote)
 {
     for (const char* der : {
              "3100",
-             "3107"
-             "3005020103"
-             "0400", // an empty label
-             "3107"
-             "3005020111"
-             "0400", // an empty value of another kind
-             "3110"
-             "300E0204400006003106020101020140", // mechanisms
-             "310C"
-             "300A0204800000060402ABCD", // a vendor type
-             "3109"
-             "3007020201210201FF", // a negative number
+             "3107 3005020103 0400",                  // an empty label
+             "3107 3005020111 0400",                  // an empty value of another kind
+             "3110 300E0204400006003106020101020140", // mechanisms
+             "310C 300A0204800000060402ABCD",         // a vendor type
+             "3109 3007020201210201FF",               // a negative number
          }) {
         SCOPED_TRACE(der);
         CP11Template attributes;
         attributes.Decode(ParseHex(der).get());
-        EXPECT_EQ(der, ToHex(attributes.Encode().get()));
+        EXPECT_EQ(Plain(der), ToHex(attributes.Encode().get()));
     }
 
     CP11Template attributes;
-    attributes.Decode(ParseHex("3109"
-                               "3007020201210201FF")
-                          .get());
+    attributes.Decode(ParseHex("3109 3007020201210201FF").get());
     EXPECT_EQ(0xFFFFFFFF, attributes.GetULong(CKA_MODULUS_BITS));
-    attributes.Decode(ParseHex("3105"
-                               "3003020103")
-                          .get()); // no value
+    attributes.Decode(ParseHex("3105 3003020103").get()); // no value
     EXPECT_EQ(0U, attributes.GetAttributes().GetCount());
 }
 
 TEST(Template, RefusesMalformedSets)
 {
     for (const char* der : {
-             "3000",     // no SET
-             "31020400", // no SEQUENCE
-             "31043002"
-             "0500", // no type
-             "310630040200"
-             "0400", // an empty type
-             "3107"
-             "3005020100"
-             "0200", // an empty number
-             "3107"
-             "3005020101"
-             "0100", // an empty bool
-             "3107"
-             "3005020103"
-             "2400", // a constructed text
-             "310A"
-             "3008020440000600"
-             "0400", // mechanisms that are no SET
-             "310C"
-             "300A020440000600"
-             "31020400", // nor numbers
+             "3000",                           // no SET
+             "31020400",                       // no SEQUENCE
+             "31043002 0500",                  // no type
+             "310630040200 0400",              // an empty type
+             "3107 3005020100 0200",           // an empty number
+             "3107 3005020101 0100",           // an empty bool
+             "3107 3005020103 2400",           // a constructed text
+             "310A 3008020440000600 0400",     // mechanisms that are no SET
+             "310C 300A020440000600 31020400", // nor numbers
          }) {
         SCOPED_TRACE(der);
         const asn_node_ptr set = ParseHex(der);
