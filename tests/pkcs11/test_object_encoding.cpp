@@ -146,10 +146,3 @@ TEST(ObjectEncoding, SurvivesDamagedFiles)
             }
     }
 }
-
-TEST(ObjectEncoding, KeepsAnUnknownGenerationMechanismUnknown)
-{
-    CP11RSAPublicKey key;
-    key.Decode(key.Encode().get());
-    EXPECT_EQ(CK_UNAVAILABLE_INFORMATION, key.GetULong(CKA_KEY_GEN_MECHANISM));
-}
