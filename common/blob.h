@@ -1,6 +1,8 @@
 /// Bytes or text that grow, convert, and load from files.
 #pragma once
 
+#include "common/byte_block.h"
+
 #include <cstdarg>
 #include <cstdint>
 #include <cstdio>
@@ -14,28 +16,29 @@ enum EBlobFormat
     BLOB_FORMAT_UCS4 = 4,
 };
 
-/// Owns its bytes or borrows the caller's. Text keeps a zero byte behind its end that the length doesn't count.
-/// A position counts bytes from the start; -1 is the end. Pointers die with the next change.
+/// Owns its bytes or borrows the caller's. A position counts bytes from the start; -1 is the end. Pointers die with the
+/// next change. An operation that fails changes nothing.
 class CBlob
 {
 public:
     CBlob() = default;
-    CBlob(const CBlob& other);
-    explicit CBlob(uint8_t value);
-    explicit CBlob(uint32_t value);
-    explicit CBlob(uint64_t value);
-    CBlob(const char* text);
-    explicit CBlob(const uint16_t* text);
-    CBlob(const void* data, uint32_t length, bool copy);
-    virtual ~CBlob();
+    CBlob(const CBlob& other) { Set(other); }
+    explicit CBlob(uint8_t value) { SetByte(value); }
+    explicit CBlob(uint32_t value) { SetUInt32(value); }
+    explicit CBlob(uint64_t value) { SetUInt64(value); }
+    CBlob(const char* text) { SetString(text); }
+    explicit CBlob(const uint16_t* text) { SetWideString(text); }
+    CBlob(const void* data, uint32_t length, bool copy) { SetData(data, length, copy); }
+    virtual ~CBlob() = default;
 
     CBlob& operator=(const CBlob& other);
     CBlob& operator=(const char* text);
     CBlob& operator+=(const CBlob& other);
     CBlob& operator+=(const char* text);
 
-    // Replace the whole contents; they stay on failure.
+    // Replace the whole contents. Numbers stand in the machine's byte order.
     bool Set(const CBlob& other);
+    /// Null data gives zero bytes. Without a copy the caller keeps the bytes alive.
     bool SetData(const void* data, uint32_t length, bool copy);
     bool SetString(const char* text);
     bool SetWideString(const uint16_t* text);
@@ -47,8 +50,8 @@ public:
     void FreeData();
     bool MakeOwned();
 
-    uint8_t* GetData() const { return m_data; }
-    uint32_t GetLength() const { return m_length; }
+    uint8_t* GetData() const { return m_bytes.GetData(); }
+    uint32_t GetLength() const { return static_cast<uint32_t>(m_bytes.GetLength()); }
     /// NUL-terminated, whatever the contents; null when there are none.
     const char* GetString();
     /// The same, but null when the contents are not text.
@@ -75,14 +78,14 @@ public:
     bool Replace(const char* find, const char* replacement);
     /// By characters when the contents look like UCS-4 or UTF-16 text, else by bytes.
     void Reverse();
-    static void ReverseBytes(void* buffer, uint64_t count);
+    static void ReverseBytes(void* buffer, uint64_t count) { ::ReverseBytes(buffer, count); }
 
     /// Three-way: shorter contents come first, equal lengths compare by bytes.
     int Compare(const void* data, uint32_t length) const;
-    int Compare(const CBlob& other) const { return Compare(other.m_data, other.m_length); }
+    int Compare(const CBlob& other) const { return Compare(other.GetData(), other.GetLength()); }
     int Compare(const char* text) const;
     bool operator==(const CBlob& other) const { return Compare(other) == 0; }
-    bool operator==(const char* text);
+    bool operator==(const char* text) const;
 
     bool Format(const char* format, ...) __attribute__((format(printf, 2, 3)));
     bool FormatV(const char* format, va_list args);
@@ -103,21 +106,23 @@ public:
     static bool IsUcs4Text(const void* data, uint32_t length);
     /// From the format to bytes or UTF-8.
     bool Decode(int format);
+    /// The separator and the line width are those of BytesToHex.
     bool Encode(int format, const char* separator = nullptr, int width = 0);
 
-    // Walk through strings that each end with a zero byte, the list with an empty one.
+    // Walk through strings that each end with a zero byte, the list with an empty one or with the contents.
     const char* GetFirstString();
     const char* GetNextString();
 
     void HexDump() const;
 
 private:
-    void Adopt(uint8_t* data, uint32_t length, bool terminated);
-    bool EnsureTerminator();
+    void Adopt(CByteBlock& next);
+    bool InsertRun(const void* data, uint64_t size, int64_t position);
+    template <typename Test>
+    bool TrimWhile(int side, const Test& test);
+    template <typename Converter>
+    bool Convert(const Converter& convert);
 
-    uint8_t* m_data = nullptr;
-    uint32_t m_length = 0;
-    bool m_borrowed = false;
-    bool m_terminated = false; // the hidden zero byte is there
-    const char* m_cursor = nullptr;
+    CByteBlock m_bytes;
+    const char* m_cursor = nullptr; // of the walk through strings
 };

@@ -8,10 +8,14 @@ class CBlobTokenizer : public CBlob
 {
 public:
     explicit CBlobTokenizer(const char* text);
+    /// There are no tokens when the blob isn't text.
     explicit CBlobTokenizer(const CBlob& text);
 
+    CBlobTokenizer(const CBlobTokenizer&) = delete;
+    CBlobTokenizer& operator=(const CBlobTokenizer&) = delete;
+
     const char* NextToken(const char* delimiters);
-    /// What follows the last token.
+    /// What follows the last token and its delimiter.
     const char* GetRemainder() const;
 
 private:
