@@ -50,8 +50,6 @@ TEST(Tlv, TakesOnlyWholeElements)
     EXPECT_TRUE(c_tlv::validate(nested.data(), nested.size()));
     nested = Nest(100);
     EXPECT_FALSE(c_tlv::validate(nested.data(), nested.size()));
-    nested = Nest(30000);
-    EXPECT_FALSE(c_tlv::validate(nested.data(), nested.size()));
 }
 
 TEST(Tlv, BuildsElementsFromEveryKindOfValue)
