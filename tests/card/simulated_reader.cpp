@@ -1,0 +1,106 @@
+#include "tests/card/simulated_reader.h"
+
+#include <winscard.h>
+
+void SimulatedReader::setCard(std::shared_ptr<SimulatedCard> card)
+{
+    const Lock lock(m_lock);
+    m_card = std::move(card);
+    m_connections = 0;
+    m_holder = nullptr;
+    m_depth = 0;
+    m_free.notify_all();
+}
+
+std::shared_ptr<SimulatedCard> SimulatedReader::getCard()
+{
+    const Lock lock(m_lock);
+    return m_card;
+}
+
+unsigned long SimulatedReader::connect(const SimulatedCard* card)
+{
+    const Lock lock(m_lock);
+    if (m_card.get() != card)
+        return SCARD_E_NO_SMARTCARD;
+    if (m_connections++ == 0)
+        m_card->power(true);
+    return SCARD_S_SUCCESS;
+}
+
+void SimulatedReader::disconnect(const CCardConnection* connection, const SimulatedCard* card,
+                                 unsigned long disposition)
+{
+    const Lock lock(m_lock);
+    if (m_card.get() != card)
+        return;
+    if (m_holder == connection) {
+        m_holder = nullptr;
+        m_depth = 0;
+        m_free.notify_all();
+    }
+    if (--m_connections == 0 || disposition == CHANNEL_CARD_UNPOWER)
+        m_card->power(false);
+    else if (disposition == CHANNEL_CARD_RESET)
+        m_card->reset();
+}
+
+/// False when the connection's card is gone.
+bool SimulatedReader::waitForCard(Lock& lock, const CCardConnection* connection, const SimulatedCard* card)
+{
+    m_free.wait(lock, [&] { return m_card.get() != card || m_holder == nullptr || m_holder == connection; });
+    return m_card.get() == card;
+}
+
+unsigned long SimulatedReader::begin(CCardConnection* connection, const SimulatedCard* card,
+                                     const Program& otherProgram)
+{
+    Lock lock(m_lock);
+    if (!waitForCard(lock, connection, card))
+        return SCARD_W_REMOVED_CARD;
+    if (m_depth == 0 && otherProgram)
+        otherProgram(*m_card);
+    if (m_card.get() != card)
+        return SCARD_W_REMOVED_CARD;
+    m_holder = connection;
+    ++m_depth;
+    connection->TransactionBegun();
+    return SCARD_S_SUCCESS;
+}
+
+unsigned long SimulatedReader::end(CCardConnection* connection)
+{
+    const Lock lock(m_lock);
+    connection->TransactionEnded();
+    if (m_holder != connection)
+        return SCARD_E_NOT_TRANSACTED;
+    if (--m_depth == 0) {
+        m_holder = nullptr;
+        m_free.notify_all();
+    }
+    return SCARD_S_SUCCESS;
+}
+
+unsigned long SimulatedReader::transmit(const CCardConnection* connection, const SimulatedCard* card,
+                                        const Bytes& command, Bytes& answer)
+{
+    Lock lock(m_lock);
+    if (!waitForCard(lock, connection, card))
+        return SCARD_W_REMOVED_CARD;
+    const auto toCard = [this](const Bytes& frame) { return m_card->transmit(frame); };
+    const std::optional<Bytes> readersOwn = m_pinPad.escape(command, toCard);
+    answer = readersOwn ? *readersOwn : toCard(command);
+    return answer.empty() ? SCARD_E_NOT_TRANSACTED : SCARD_S_SUCCESS;
+}
+
+unsigned long SimulatedReader::control(const CCardConnection* connection, const SimulatedCard* card, uint32_t code,
+                                       const Bytes& in, Bytes& out)
+{
+    Lock lock(m_lock);
+    if (!waitForCard(lock, connection, card))
+        return SCARD_W_REMOVED_CARD;
+    const std::optional<Bytes> answer =
+        m_pinPad.control(code, in, [this](const Bytes& frame) { return m_card->transmit(frame); });
+    out = answer.value_or(Bytes{});
+    return answer ? SCARD_S_SUCCESS : SCARD_E_UNSUPPORTED_FEATURE;
+}

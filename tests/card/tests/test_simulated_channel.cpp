@@ -1,0 +1,149 @@
+#include "tests/card/ias_card.h"
+#include "tests/card/simulated_channel.h"
+
+#include <PCSC/reader.h>
+
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <future>
+
+using testing::ElementsAre;
+
+namespace {
+
+constexpr unsigned long kAnyProtocol = CHANNEL_PROTOCOL_T0 | CHANNEL_PROTOCOL_T1;
+
+class Listener : public CChannelManager
+{
+public:
+    void OnChannelEvent(const CChannelEvent& event) override
+    {
+        events.emplace_back(event.GetReaderName(), event.GetEvent());
+    }
+
+    std::vector<std::pair<std::string, unsigned long>> events;
+};
+
+std::unique_ptr<CCardConnection> connect(CChannel& channel, const char* reader)
+{
+    return std::unique_ptr<CCardConnection>(channel.Connect(reader, CHANNEL_SHARE_SHARED, kAnyProtocol));
+}
+
+std::string transmit(CChannel& channel, CCardConnection* connection, const char* command)
+{
+    CBuffer answer;
+    channel.Transmit(connection, CBuffer(command), answer);
+    answer.ToHexText();
+    return answer.GetLength() == 0 ? "" : reinterpret_cast<const char*>(answer.GetData());
+}
+
+constexpr char kSelect[] = "00A4040C0AA0000000288010420200";
+constexpr char kPinState[] = "0020008100";
+
+} // namespace
+
+TEST(SimulatedChannel, TellsOfReadersAndCardsInOrder)
+{
+    SimulatedChannel channel;
+    Listener listener;
+    listener.RegisterChannel(&channel, false);
+    channel.plug("Desk");
+    channel.insert("Desk", std::make_shared<IasCard>(IasProfile{}));
+    ASSERT_TRUE(channel.Open(CHANNEL_SCOPE_USER));
+    EXPECT_THAT(listener.events, ElementsAre(std::pair("Desk", EVT_CHANNEL_READER_FOUND),
+                                             std::pair("Desk", EVT_CHANNEL_READER_CONNECTED),
+                                             std::pair("Desk", EVT_CHANNEL_CARD_INSERTED)));
+    listener.events.clear();
+    channel.plug("Door");
+    channel.unplug("Desk");
+    channel.waitForEvents();
+    EXPECT_THAT(listener.events, ElementsAre(std::pair("Door", EVT_CHANNEL_READER_CONNECTED),
+                                             std::pair("Desk", EVT_CHANNEL_CARD_REMOVED),
+                                             std::pair("Desk", EVT_CHANNEL_READER_DISCONNECTED)));
+    channel.Close(CHANNEL_CLOSE_DEFAULT);
+}
+
+TEST(SimulatedChannel, OneProgramWaitsForAnother)
+{
+    SimulatedChannel channel;
+    channel.plug("Desk");
+    channel.insert("Desk", std::make_shared<IasCard>(IasProfile{}));
+    const auto first = connect(channel, "Desk");
+    const auto second = connect(channel, "Desk");
+    ASSERT_TRUE(channel.BeginExclusive(first.get()));
+    ASSERT_TRUE(channel.BeginExclusive(first.get()));
+
+    std::promise<void> started;
+    auto waiting = std::async(std::launch::async, [&] {
+        started.set_value();
+        return transmit(channel, second.get(), kSelect);
+    });
+    started.get_future().wait();
+    channel.EndExclusive(first.get());
+    EXPECT_EQ(std::future_status::timeout, waiting.wait_for(std::chrono::milliseconds(20)));
+    EXPECT_EQ("6D00", transmit(channel, first.get(), kPinState));
+    channel.EndExclusive(first.get());
+    EXPECT_EQ("9000", waiting.get());
+}
+
+TEST(SimulatedChannel, AnotherProgramActsBetweenTransactions)
+{
+    SimulatedChannel channel;
+    channel.plug("Desk");
+    channel.insert("Desk", std::make_shared<IasCard>(IasProfile{}));
+    const auto connection = connect(channel, "Desk");
+    EXPECT_EQ("9000", transmit(channel, connection.get(), kSelect));
+    channel.between([](SimulatedCard& card) { card.reset(); });
+    {
+        CChannelLocker locker(&channel, connection.get());
+        EXPECT_NE(0u, connection->GetEpoch());
+        EXPECT_EQ("6D00", transmit(channel, connection.get(), kPinState));
+        EXPECT_EQ("9000", transmit(channel, connection.get(), kSelect));
+        CChannelLocker nested(&channel, connection.get());
+        EXPECT_EQ("63C3", transmit(channel, connection.get(), kPinState));
+    }
+
+    channel.between([&](SimulatedCard&) { channel.remove("Desk"); });
+    EXPECT_FALSE(channel.BeginExclusive(connection.get()));
+    EXPECT_EQ(0x80100069, channel.GetLastError());
+    EXPECT_EQ(CARD_STATUS_ABSENT, connection->GetCardStatus());
+}
+
+TEST(SimulatedChannel, CardThatLeavesByItselfIsReported)
+{
+    SimulatedChannel channel;
+    Listener listener;
+    listener.RegisterChannel(&channel, false);
+    channel.plug("Desk");
+    const auto card = std::make_shared<IasCard>(IasProfile{});
+    channel.insert("Desk", card);
+    channel.Open(CHANNEL_SCOPE_USER);
+    const auto connection = connect(channel, "Desk");
+    card->fault(CardFault::Remove, 1);
+    EXPECT_EQ("", transmit(channel, connection.get(), kSelect));
+    EXPECT_EQ(0x80100069, channel.GetLastError());
+    channel.waitForEvents();
+    EXPECT_EQ(EVT_CHANNEL_CARD_REMOVED, listener.events.back().second);
+    EXPECT_EQ(nullptr, connect(channel, "Desk"));
+    channel.Close(CHANNEL_CLOSE_DEFAULT);
+}
+
+TEST(SimulatedChannel, KeypadPutsThePinIntoTheCommand)
+{
+    SimulatedChannel channel;
+    channel.plug("Pad", PinPadMode::Direct);
+    channel.insert("Pad", std::make_shared<IasCard>(IasProfile{}));
+    const auto connection = connect(channel, "Pad");
+    transmit(channel, connection.get(), kSelect);
+    channel.pinPad("Pad").press("1234E");
+
+    // Times, format and block, 4 to 16 digits, validation, messages; then the card's command.
+    const CBuffer request("2828 820000 1004 02 01 0904 00 000000 15000000"
+                          "0020008110 FFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFF");
+    CBuffer answer;
+    answer.Alloc(16);
+    ASSERT_TRUE(channel.Control(connection.get(), SCARD_CTL_CODE(3500 + FEATURE_VERIFY_PIN_DIRECT), request, answer));
+    EXPECT_EQ(2u, answer.GetLength());
+    EXPECT_EQ("9000", transmit(channel, connection.get(), kPinState));
+}
