@@ -1,7 +1,5 @@
 #include "pinui/tlv_items.h"
 
-#include "common/blob.h"
-
 #include <algorithm>
 #include <exception>
 #include <functional>
@@ -170,13 +168,6 @@ bool TLV::AppendEncoded(const void* data, uint64_t length)
     return IsWholeItems(static_cast<const uint8_t*>(data), length) && AppendParts(nullptr, 0, data, length);
 }
 
-bool TLV::AppendFile(uint32_t tag, const char* path)
-{
-    CBlob content;
-    return content.LoadFromFile(path) &&
-           Append(tag, content.GetLength(), content.GetLength() > 0 ? content.GetData() : nullptr);
-}
-
 // The new item is made first: its value may be part of what is cleared.
 bool TLV::Set(uint32_t tag, uint32_t length, const void* data)
 {
@@ -192,22 +183,6 @@ bool TLV::SetTLV(uint32_t tag, const TLV& nested)
     const bool done = made.AppendTLV(tag, nested);
     Own(std::move(made.m_owned));
     return done;
-}
-
-// --- Files
-
-bool TLV::LoadFile(const char* path)
-{
-    CBlob content;
-    return content.LoadFromFile(path) && SetBuffer(content.GetData(), content.GetLength(), true);
-}
-
-bool TLV::SaveFile(const char* path) const
-{
-    if (m_size > UINT32_MAX)
-        return false;
-    const CBlob content(m_data, static_cast<uint32_t>(m_size), false);
-    return content.SaveToFile(path) && m_size > 0;
 }
 
 // --- Reading
