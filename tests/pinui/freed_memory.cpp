@@ -1,0 +1,48 @@
+#include "freed_memory.h"
+
+#include <atomic>
+#include <cstdlib>
+#include <cstring>
+#include <malloc.h>
+#include <new>
+
+namespace {
+
+std::atomic<const char*> g_secret{nullptr};
+std::atomic<int> g_finds{0};
+
+void Release(void* memory)
+{
+    const char* secret = g_secret;
+    if (secret != nullptr && memory != nullptr &&
+        memmem(memory, malloc_usable_size(memory), secret, strlen(secret)) != nullptr)
+        ++g_finds;
+    free(memory);
+}
+
+void* Allocate(size_t size)
+{
+    if (void* memory = malloc(size))
+        return memory;
+    throw std::bad_alloc();
+}
+
+} // namespace
+
+CFreedMemoryWatch::CFreedMemoryWatch(const char* secret)
+{
+    g_finds = 0;
+    g_secret = secret;
+}
+CFreedMemoryWatch::~CFreedMemoryWatch() { g_secret = nullptr; }
+int CFreedMemoryWatch::GetFinds() const { return g_finds; }
+
+// The whole set, so that the sanitizers see matching pairs.
+void* operator new(size_t size) { return Allocate(size); }
+void* operator new[](size_t size) { return Allocate(size); }
+void* operator new(size_t size, const std::nothrow_t&) noexcept { return malloc(size); }
+void* operator new[](size_t size, const std::nothrow_t&) noexcept { return malloc(size); }
+void operator delete(void* memory) noexcept { Release(memory); }
+void operator delete[](void* memory) noexcept { Release(memory); }
+void operator delete(void* memory, size_t) noexcept { Release(memory); }
+void operator delete[](void* memory, size_t) noexcept { Release(memory); }
