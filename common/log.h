@@ -31,6 +31,8 @@ public:
     virtual void Dump(uint64_t level, const void* data, size_t size) = 0;
     virtual void IncreaseIndent() = 0;
     virtual void DecreaseIndent() = 0;
+    /// False when no line of this level would be written.
+    virtual bool Accepts(uint64_t) const { return true; }
 
 protected:
     ~CLogSink() = default;
@@ -40,6 +42,8 @@ protected:
 extern CLogSink* g_pLogger;
 
 inline bool IsLogging() { return g_pLogger != nullptr; }
+/// Ask before you build something for lines of one level only.
+inline bool IsLogging(uint64_t level) { return g_pLogger != nullptr && g_pLogger->Accepts(level); }
 
 /// The format carries its own line feed.
 void LogPrint(uint64_t level, const char* format, ...) __attribute__((format(printf, 2, 3)));

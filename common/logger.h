@@ -36,6 +36,8 @@ public:
     void Print(uint64_t level, const char* format, ...) __attribute__((format(printf, 3, 4)));
     void PrintV(uint64_t level, const char* format, va_list args) override;
     void Dump(uint64_t level, const void* data, size_t size) override;
+    /// Decides about most lines without the lock.
+    bool Accepts(uint64_t level) const override { return m_isOpen && (level & ~m_levelMask) == 0; }
 
     // Of the calling thread; from 0 to 24.
     void IncreaseIndent() override;
@@ -80,8 +82,6 @@ private:
         uint64_t colour;
     };
 
-    /// What decides about most lines, without the lock.
-    bool Accepts(uint64_t level) const { return m_isOpen && (level & ~m_levelMask) == 0; }
     bool IsForkedChild() const;
 
     // With m_lock held.

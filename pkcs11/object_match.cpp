@@ -69,7 +69,7 @@ bool CP11Object::MatchAttributes(const CK_ATTRIBUTE* attributes, CK_ULONG count)
 
 void CP11Object::DumpAttributes() const
 {
-    if (!IsLogging())
+    if (!IsLogging(LOG_DEBUG))
         return;
     for (const CAttribute* attribute : m_attributes) {
         LogPrint(LOG_DEBUG, "Attribute [ %s (0x%.8lx) ]\n", attribute->GetName(), attribute->GetId());

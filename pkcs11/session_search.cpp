@@ -9,7 +9,7 @@ namespace {
 
 void LogTemplate(const CP11Template& wanted)
 {
-    if (!IsLogging())
+    if (!IsLogging(LOG_DEBUG))
         return;
     for (CAttribute* attribute : wanted.GetAttributes()) {
         LogPrint(LOG_DEBUG, "%s : [ 0x%.8lx ( %d ) ]\n", GetCkaName(attribute->GetId()), attribute->GetSize(),

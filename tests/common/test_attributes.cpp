@@ -1,4 +1,5 @@
 #include "common/attribute_store.h"
+#include "freed_block.h"
 #include "temporary_folder.h"
 
 #include <gtest/gtest.h>
@@ -62,6 +63,18 @@ TEST(Attribute, TakesValuesFromItself)
     EXPECT_EQ(0, attribute.Compare("de", 2));
     EXPECT_TRUE(attribute.SetName(attribute.GetName() + 2));
     EXPECT_STREQ("me", attribute.GetName());
+}
+
+TEST(Attribute, WipesItsOldValue)
+{
+    const std::string secret(1000, 'x');
+    CAttribute attribute(1, secret.c_str(), nullptr);
+    const void* former = attribute.GetValue();
+    attribute.SetInt(0);
+    const int left = CountLeftBytes(former, secret.size() + 1);
+    if (left < 0)
+        GTEST_SKIP() << "this allocator gives another block";
+    EXPECT_EQ(0, left);
 }
 
 TEST(AttributeStore, SettersChangeWhatIsThere)

@@ -1,5 +1,6 @@
 #include "common/byte_buffer.h"
 #include "common/hex_text.h"
+#include "freed_block.h"
 
 #include <gtest/gtest.h>
 
@@ -135,14 +136,8 @@ TEST(ByteBuffer, WipesWhatItFrees)
     const void* const former = buffer.GetData();
     buffer.AppendByte(0x55); // moves to a larger block
 
-    // The allocator gives the same block again, with its own links in front of what was left there.
-    auto* again = static_cast<volatile uint8_t*>(malloc(kSize));
-    const bool isSame = again == former;
-    size_t left = 0;
-    for (size_t i = 64; isSame && i < kSize; ++i)
-        left += again[i] != 0;
-    free(const_cast<uint8_t*>(again));
-    if (!isSame)
+    const int left = CountLeftBytes(former, kSize);
+    if (left < 0)
         GTEST_SKIP() << "this allocator gives another block";
-    EXPECT_EQ(0u, left);
+    EXPECT_EQ(0, left);
 }

@@ -98,6 +98,16 @@ TEST_F(Logger, IndentsAndFiltersLines)
               Read());
 }
 
+TEST_F(Logger, TellsWhichLevelsItTakes)
+{
+    EXPECT_FALSE(m_log.Accepts(LOG_INFO)) << "not open";
+    Open("0;0x6");
+    EXPECT_TRUE(m_log.Accepts(LOG_WARNING | LOG_ERROR) && m_log.Accepts(0));
+    EXPECT_FALSE(m_log.Accepts(LOG_INFO) || m_log.Accepts(LOG_INFO | LOG_ERROR));
+    m_log.SetLevelMask(LOG_INFO);
+    EXPECT_TRUE(m_log.Accepts(LOG_INFO));
+}
+
 TEST_F(Logger, DumpsBytesUpToTheLimit)
 {
     Open("0;;;;;20");

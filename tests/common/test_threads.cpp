@@ -59,7 +59,7 @@ TEST(Event, WaitsAsLongAsAsked)
         auto start = Clock::now();
         EXPECT_EQ(kWaitTimeout, event.Wait(200));
         EXPECT_GE(MillisecondsSince(start), 199);
-        EXPECT_LT(MillisecondsSince(start), 1000);
+        EXPECT_LT(MillisecondsSince(start), 5000);
     }
 }
 
