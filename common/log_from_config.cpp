@@ -1,10 +1,10 @@
 #include "common/log_from_config.h"
 
 #include "common/configurator.h"
+#include "common/linux/process_info.h"
 #include "common/logger.h"
 
 #include <pwd.h>
-#include <sys/auxv.h>
 #include <unistd.h>
 #include <vector>
 
@@ -35,7 +35,7 @@ std::unique_ptr<CLogger> InitLogFromConfig(const char* configPath, const char* k
         return nullptr;
 
     auto logger = std::make_unique<CLogger>();
-    logger->Configure(ExpandLogHome(target.data(), getauxval(AT_SECURE) != 0).c_str(), false);
+    logger->Configure(ExpandLogHome(target.data(), HasRaisedRights()).c_str(), false);
     logger->SetLevelMask(logger->GetLevelMask() & ~LOG_DEBUG);
     logger->Open();
     return logger;
