@@ -71,7 +71,7 @@ Bytes IasCard::answer(const Bytes& frame)
     const uint8_t secure = command->cla & kSecure;
     if ((command->cla & ~(kSecure | kMoreFollows)) != 0 || (secure != 0 && secure != kSecure))
         return statusWord(0x6E00);
-    if (m_applet == Applet::None && !(command->ins == kSelect && command->p1 == 0x04))
+    if (m_applet != Applet::Ours && !(command->ins == kSelect && command->p1 == 0x04))
         return statusWord(0x6D00);
 
     CardAnswer answer;

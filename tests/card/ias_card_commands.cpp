@@ -32,10 +32,6 @@ Bytes IasCard::applicationId() const
 
 CardAnswer IasCard::run(const CardCommand& command)
 {
-    if (command.ins == 0xA4 && command.p1 == 0x04)
-        return selectByName(command);
-    demand(m_applet == Applet::Ours, 0x6D00);
-
     switch (command.ins) {
     case 0x20:
         return m_pins.verify(command);
@@ -56,7 +52,7 @@ CardAnswer IasCard::run(const CardCommand& command)
     case 0x86:
         return m_authentication.agreeOnKeys(command);
     case 0xA4:
-        return m_files.select(command);
+        return command.p1 == 0x04 ? selectByName(command) : m_files.select(command);
     case 0xB0:
     case 0xB1:
         return m_files.read(command);
