@@ -69,7 +69,8 @@ int asn_decode_ia5(const uint8_t* content, uint64_t length, void* output, uint64
 int asn_encode_visible(const void* input, uint64_t length, uint8_t* output);
 int asn_decode_visible(const uint8_t* content, uint64_t length, void* output, uint64_t* size);
 
-// UTF-8 content from and to wide units in machine order, the latter with a terminating zero. Empty text fails.
+// UTF-8 content from and to wide units in machine order. All write a zero behind the text, for which the size asked
+// for has room but which doesn't count afterwards. Empty text fails.
 int asn_utf16_to_utf8(const void* input, uint64_t length, uint8_t* output);
 int asn_ucs4_to_utf8(const void* input, uint64_t length, uint8_t* output);
 int asn_utf8_to_utf16(const uint8_t* content, uint64_t length, void* output, uint64_t* size);

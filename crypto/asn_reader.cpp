@@ -2,6 +2,12 @@
 
 #include <cstring>
 
+asn_node_ptr asn_parse_single(const void* data, uint64_t length, const char* identifier)
+{
+    asn_node_ptr tree(asn_parse(data, length));
+    return asn_node_is_hex(tree.get(), identifier) && tree->next == nullptr ? std::move(tree) : nullptr;
+}
+
 bool asn_read_oid(const asn_node* node, char (&text)[kBerOidTextSize])
 {
     text[0] = 0;

@@ -13,6 +13,11 @@ class CAsnReader
 public:
     /// A null or primitive element has no children to take.
     explicit CAsnReader(const asn_node* element) : m_next(asn_node_child(element)) {}
+    /// Nor has one with another identifier than this.
+    CAsnReader(const asn_node* element, uint8_t identifier) : m_next(element)
+    {
+        m_next = Is(identifier) ? asn_node_child(element) : nullptr;
+    }
 
     /// The next child; null, and it stays in line, when it has another identifier.
     const asn_node* Take(uint8_t identifier) { return Is(identifier) ? TakeAny() : nullptr; }
@@ -32,6 +37,9 @@ public:
 private:
     const asn_node* m_next;
 };
+
+/// The element that is all of the input; null when it has another identifier or more follows.
+asn_node_ptr asn_parse_single(const void* data, uint64_t length, const char* identifier);
 
 /// Replaces the bytes by the element's decoded value; false without element or value.
 template <typename Bytes>

@@ -27,16 +27,15 @@ bool Add(asn_msroots_attribute_store* store, const asn_node* key, const asn_node
 
 bool Read(const asn_node* file, asn_msroots_attribute_store* store)
 {
-    if (!asn_node_is_hex(file, "31") || file->next != nullptr)
-        return false;
-    for (const asn_node* node = file->child; node != nullptr; node = node->next) {
-        CAsnReader parts(asn_node_is_hex(node, "30") ? node : nullptr);
+    CAsnReader entries(file);
+    while (const asn_node* node = entries.TakeAny()) {
+        CAsnReader parts(node, 0x30);
         const asn_node* key = parts.Take(0x30);
         const asn_node* attributes = parts.TakeAny();
         if (key == nullptr || attributes == nullptr || !Add(store, key, attributes))
             return false;
     }
-    return true;
+    return file != nullptr;
 }
 
 /// What the store keeps the certificate's attributes under; null when it is no certificate.
@@ -88,7 +87,7 @@ int asn_msroots_attribute_store_init(const void* data, uint64_t length, asn_msro
     if ((data == nullptr) != (length == 0))
         return -1;
     *store = asn_make_record<asn_msroots_attribute_store>([&](asn_msroots_attribute_store& record) {
-        return data == nullptr || Read(asn_node_ptr(asn_parse(data, length)).get(), &record);
+        return data == nullptr || Read(asn_parse_single(data, length, "31").get(), &record);
     });
     return *store != nullptr ? 0 : -1;
 }

@@ -28,7 +28,7 @@ int Add(asn_msroots_store* store, const asn_node* certificate)
 
 bool Read(const asn_node* file, asn_msroots_store* store)
 {
-    CAsnReader info(asn_node_is_hex(file, "30") ? file : nullptr);
+    CAsnReader info(file, 0x30);
     const bool is_signed_data = asn_is_oid(info.TakeAny(), kSignedData);
     CAsnReader content(info.Take(0xA0));
     CAsnReader signed_data(content.Take(0x30));

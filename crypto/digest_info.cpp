@@ -30,9 +30,7 @@ asn_digest_id FindDigest(const std::string& oid)
 
 asn_digest_info* asn_digest_info_init(const void* data, uint64_t length)
 {
-    const asn_node_ptr tree(asn_parse(data, length));
-    if (!asn_node_is_hex(tree.get(), "30") || tree->next != nullptr)
-        return nullptr;
+    const asn_node_ptr tree = asn_parse_single(data, length, "30");
     return asn_make_record<asn_digest_info>([&tree](asn_digest_info& info) {
         CAsnReader parts(tree.get());
         CAsnReader algorithm(parts.Take(0x30));

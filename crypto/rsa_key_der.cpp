@@ -10,8 +10,6 @@ constexpr CSecureBytes asn_rsa_private_key::*kPrivateParts[] = {
     &asn_rsa_private_key::q, &asn_rsa_private_key::dp, &asn_rsa_private_key::dq, &asn_rsa_private_key::qinv,
 };
 
-bool IsSingleSequence(const asn_node_ptr& tree) { return asn_node_is_hex(tree.get(), "30") && tree->next == nullptr; }
-
 template <typename Bytes>
 bool AddNumber(asn_node* parent, const Bytes& number)
 {
@@ -22,9 +20,7 @@ bool AddNumber(asn_node* parent, const Bytes& number)
 
 asn_rsa_public_key* asn_rsa_public_key_init(const void* data, uint64_t length)
 {
-    const asn_node_ptr tree(asn_parse(data, length));
-    if (!IsSingleSequence(tree))
-        return nullptr;
+    const asn_node_ptr tree = asn_parse_single(data, length, "30");
     return asn_make_record<asn_rsa_public_key>([&tree](asn_rsa_public_key& key) {
         CAsnReader numbers(tree.get());
         return asn_read_value(numbers.Take(0x02), asn_decode_uint, &key.modulus) &&
@@ -44,9 +40,7 @@ void asn_rsa_public_key_free(asn_rsa_public_key* key) { delete key; }
 
 asn_rsa_private_key* asn_rsa_private_key_init(const void* data, uint64_t length)
 {
-    const asn_node_ptr tree(asn_parse(data, length));
-    if (!IsSingleSequence(tree))
-        return nullptr;
+    const asn_node_ptr tree = asn_parse_single(data, length, "30");
     return asn_make_record<asn_rsa_private_key>([&tree](asn_rsa_private_key& key) {
         CAsnReader numbers(tree.get());
         int32_t version = -1;

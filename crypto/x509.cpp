@@ -61,9 +61,7 @@ bool ReadToBeSigned(const asn_node* to_be_signed, asn_x509& certificate)
 
 bool ReadCertificate(asn_x509& certificate)
 {
-    if (!asn_node_is_hex(certificate.tree.get(), "30"))
-        return false;
-    CAsnReader parts(certificate.tree.get());
+    CAsnReader parts(certificate.tree.get(), 0x30);
     const asn_node* to_be_signed = parts.Take(0x30);
 
     certificate.signature_algorithm = parts.Take(0x30);

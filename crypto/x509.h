@@ -103,13 +103,19 @@ struct asn_x509_usage
     uint64_t netscape_type;
 };
 
-constexpr uint64_t X509_USAGE_PRESENT = 0x80000000;
-constexpr uint64_t X509_USAGE_CRITICAL = 0x40000000;
+enum asn_x509_usage_bit : uint64_t
+{
+    X509_USAGE_PRESENT = 0x80000000,
+    X509_USAGE_CRITICAL = 0x40000000,
 
-constexpr uint64_t X509_KEY_CERT_SIGN = 0x20; // the bits in the order of the BIT STRING
-constexpr uint64_t X509_EXTENDED_SMARTCARD_LOGON = 0x100;
-constexpr uint64_t X509_EXTENDED_REQUEST_AGENT = 0x200;
-constexpr uint64_t X509_NETSCAPE_CA = 0xE0;
+    // Key usages have the order of their BIT STRING.
+    X509_KEY_CERT_SIGN = 0x20,
+
+    X509_EXTENDED_SMARTCARD_LOGON = 0x100,
+    X509_EXTENDED_REQUEST_AGENT = 0x200,
+
+    X509_NETSCAPE_ANY_CA = 0xE0,
+};
 
 /// 0, or -1 for anything but a certificate; elements after it don't matter.
 int asn_x509_init(const void* data, uint64_t length, asn_x509** certificate);
@@ -119,12 +125,15 @@ using asn_x509_ptr = std::unique_ptr<asn_x509, asn_release<asn_x509_free>>;
 /// The size of a field, written when there is an output; -1 on failure.
 int asn_x509_get(const asn_x509* certificate, uint32_t field, void* output = nullptr);
 
-// How a name is written: one of these with the bits of the wanted attribute types (x500_attributes.h).
-constexpr uint32_t X509_NAME_DER = 1;
-constexpr uint32_t X509_NAME_VALUES = 2; // Jan Novak, Prague
-constexpr uint32_t X509_NAME_SHORT = 3;  // CN=Jan Novak, L=Prague
-constexpr uint32_t X509_NAME_OIDS = 4;   // 2.5.4.3=Jan Novak, 2.5.4.7=Prague
-constexpr uint32_t X509_NAME_ALL = 0xFFFFFF0;
+/// How a name is written: one of the forms with the bits of the wanted attribute types (x500_attributes.h).
+enum asn_x509_name_form : uint32_t
+{
+    X509_NAME_DER = 1,
+    X509_NAME_VALUES = 2, // Jan Novak, Prague
+    X509_NAME_SHORT = 3,  // CN=Jan Novak, L=Prague
+    X509_NAME_OIDS = 4,   // 2.5.4.3=Jan Novak, 2.5.4.7=Prague
+    X509_NAME_ALL = 0xFFFFFF0,
+};
 
 /// The length of the text, which has no terminator; without an output what to allocate, a terminator included.
 int asn_x509_name_text(const asn_node* name, uint32_t mode, char* output = nullptr);

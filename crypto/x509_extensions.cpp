@@ -36,7 +36,7 @@ int WriteInner(const asn_x509& certificate, const char* oid, void* output, const
 
 bool IsSealStatement(const asn_node* statement)
 {
-    CAsnReader parts(statement);
+    CAsnReader parts(statement, 0x30);
     const asn_node* id = parts.Take(0x06);
     return asn_is_oid(id, kQcCompliance) ||
            (asn_is_oid(id, kQcType) && asn_is_oid(CAsnReader(parts.Take(0x30)).TakeAny(), kQcTypeSeal));
@@ -48,7 +48,7 @@ asn_x509_extension asn_x509_find_extension(const asn_x509& certificate, const ch
 {
     CAsnReader extensions(CAsnReader(certificate.extensions).Take(0x30));
     while (const asn_node* element = extensions.TakeAny()) {
-        CAsnReader parts(asn_node_is_hex(element, "30") ? element : nullptr);
+        CAsnReader parts(element, 0x30);
         if (!asn_is_oid(parts.TakeAny(), oid))
             continue;
         asn_x509_extension extension;
@@ -81,9 +81,8 @@ int asn_x509_get_qc_statements(const asn_x509& certificate, void* output)
 
 int asn_x509_get_authority_key_id(const asn_x509& certificate, void* output)
 {
-    return WriteInner(certificate, kAuthorityKeyId, output, [](const asn_node* value) {
-        return CAsnReader(asn_node_is_hex(value, "30") ? value : nullptr).Take(0x80);
-    });
+    return WriteInner(certificate, kAuthorityKeyId, output,
+                      [](const asn_node* value) { return CAsnReader(value, 0x30).Take(0x80); });
 }
 
 int asn_x509_get_subject_key_id(const asn_x509& certificate, void* output)
@@ -95,10 +94,10 @@ int asn_x509_get_subject_key_id(const asn_x509& certificate, void* output)
 int asn_x509_get_is_seal(const asn_x509& certificate, void* output)
 {
     const asn_node_ptr value = asn_x509_parse_extension(asn_x509_find_extension(certificate, kQcStatements));
+    CAsnReader statements(value.get(), 0x30);
     int found = 0;
-    if (asn_node_is_hex(value.get(), "30"))
-        for (const asn_node* statement = value->child; statement != nullptr; statement = statement->next)
-            found += asn_node_is_hex(statement, "30") && IsSealStatement(statement);
+    while (const asn_node* statement = statements.TakeAny())
+        found += IsSealStatement(statement);
 
     // Exactly the two statements: compliance, and a type that is a seal.
     const uint64_t is_seal = found == 2;

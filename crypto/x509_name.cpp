@@ -49,9 +49,9 @@ enum class EResult
 
 EResult WriteAttribute(const asn_node* attribute, uint32_t mode, CNameWriter& writer)
 {
-    CAsnReader parts(attribute);
+    CAsnReader parts(attribute, 0x30);
     char oid[kBerOidTextSize];
-    if (!asn_node_is_hex(attribute, "30") || !asn_read_oid(parts.TakeAny(), oid))
+    if (!asn_read_oid(parts.TakeAny(), oid))
         return EResult::Malformed;
     const asn_x500_attribute* known = asn_x500_attribute_by_oid(oid);
     const uint32_t selected = mode & X509_NAME_ALL;

@@ -55,7 +55,9 @@ bool ReadUsage(const asn_x509& certificate, const char* oid, const Read& read, u
     if (extension.state == EExtension::Absent)
         return true;
     const asn_node_ptr value = asn_x509_parse_extension(extension);
-    uint64_t bits = X509_USAGE_PRESENT | (extension.critical ? X509_USAGE_CRITICAL : 0);
+    uint64_t bits = X509_USAGE_PRESENT;
+    if (extension.critical)
+        bits |= X509_USAGE_CRITICAL;
     if (!value || !read(value.get(), extension.critical, &bits))
         return false;
     *usage = bits;
@@ -69,7 +71,8 @@ int32_t GetKindByUsage(const asn_x509& certificate)
     const bool has_key_usage = ReadUsage(certificate, kKeyUsage, ReadKeyUsage, &usage) && usage != 0;
     if (!has_key_usage)
         ReadUsage(certificate, kNetscapeType, ReadNetscapeType, &usage);
-    return (usage & (has_key_usage ? X509_KEY_CERT_SIGN : X509_NETSCAPE_CA)) != 0 ? X509_CA_BY_USAGE : X509_END_ENTITY;
+    return (usage & (has_key_usage ? X509_KEY_CERT_SIGN : X509_NETSCAPE_ANY_CA)) != 0 ? X509_CA_BY_USAGE
+                                                                                      : X509_END_ENTITY;
 }
 
 } // namespace

@@ -45,12 +45,10 @@ TEST(X509, ReadsWhatOpensslReads)
         };
 
         EXPECT_EQ(print("-serial"), GetHex(certificate, X509_SERIAL));
-        const std::string dates = GetText(certificate, X509_NOT_BEFORE) + " " + GetText(certificate, X509_NOT_AFTER);
-        std::string expected = print("-startdate -dateopt iso_8601") + " " + print("-enddate -dateopt iso_8601");
-        for (const char c : {'-', ':', 'Z'})
-            expected.erase(std::remove(expected.begin(), expected.end(), c), expected.end());
-        EXPECT_EQ(8u + 1 + 6 + 1 + 8 + 1 + 6, expected.size());
-        EXPECT_EQ(expected.erase(24, 1).erase(8, 1), dates);
+        std::string dates = print("-startdate -dateopt iso_8601") + print("-enddate -dateopt iso_8601");
+        for (const char c : {'-', ' ', ':', 'Z'})
+            dates.erase(std::remove(dates.begin(), dates.end(), c), dates.end());
+        EXPECT_EQ(dates, GetText(certificate, X509_NOT_BEFORE) + GetText(certificate, X509_NOT_AFTER));
 
         // The key, as openssl writes it alone, ends with the bits of the certificate's.
         openssl.Run("x509 -inform DER -in cert.der -noout -pubkey -out key.pem");
