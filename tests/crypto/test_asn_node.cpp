@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <unistd.h>
+
 TEST(AsnNode, ParsesAndWritesBack)
 {
     const struct
@@ -184,4 +186,19 @@ TEST(AsnNode, ComparesEncodings)
     EXPECT_EQ(2, asn_node_count_equal(chain.get(), chain.get()));
     EXPECT_EQ(0, asn_node_count_equal(nullptr, chain.get()));
     EXPECT_EQ(-1, asn_node_count_equal(chain.get(), nullptr));
+}
+
+TEST(AsnNode, KeepsTreesInFiles)
+{
+    const std::string path = testing::TempDir() + "asn_node_" + std::to_string(getpid());
+    const asn_node_ptr chain = ParseHex("3003020105 0500");
+    EXPECT_EQ(7, asn_encode_file(chain.get(), path.c_str()));
+    const asn_node_ptr read(asn_parse_file(path.c_str()));
+    EXPECT_EQ(ToHex(chain.get(), true), ToHex(read.get(), true));
+    unlink(path.c_str());
+
+    EXPECT_EQ(nullptr, asn_parse_file(path.c_str()));
+    EXPECT_EQ(nullptr, asn_parse_file("/dev/null"));
+    EXPECT_EQ(0, asn_encode_file(chain.get(), "/dev/full"));
+    EXPECT_EQ(0, asn_encode_file(chain.get(), nullptr));
 }
