@@ -1,10 +1,13 @@
 # One folder, one library. A room takes in every source file of its folder, so that a new file needs no list. A
 # subfolder with a CMakeLists.txt is a target of its own.
 
-# talvo_room(name [LIBS library...]): the static library of this folder.
+# talvo_room(name [EXCEPT file...] [LIBS library...]): the static library of this folder, without the files that are a
+# target of their own.
 function(talvo_room name)
-  cmake_parse_arguments(ROOM "" "" "LIBS" ${ARGN})
+  cmake_parse_arguments(ROOM "" "" "EXCEPT;LIBS" ${ARGN})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
+  list(TRANSFORM ROOM_EXCEPT PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/)
+  list(REMOVE_ITEM sources ${ROOM_EXCEPT})
   file(GLOB others CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*/CMakeLists.txt)
   foreach(other ${others})
     get_filename_component(other ${other} DIRECTORY)
@@ -28,7 +31,10 @@ function(talvo_module name)
   add_library(${name} MODULE ${MODULE_SOURCES})
   set_target_properties(${name} PROPERTIES PREFIX lib LINK_DEPENDS ${script})
   target_link_libraries(${name} PRIVATE ${MODULE_LIBS})
-  target_link_options(${name} PRIVATE -Wl,--version-script=${script} -Wl,--exclude-libs,ALL)
+  # The module's own functions stand in its function list, even when the program has others of the same names: the
+  # proxy's, for example.
+  target_link_options(${name} PRIVATE
+    -Wl,--version-script=${script} -Wl,--exclude-libs,ALL -Wl,-Bsymbolic-functions)
   if(NOT TALVO_SANITIZE)
     target_link_options(${name} PRIVATE -Wl,-z,defs)
   endif()

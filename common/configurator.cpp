@@ -119,6 +119,11 @@ bool CConfigurator::GetNumber(const char* key, uint64_t* out)
     return value && ParseNumber(*value, out);
 }
 
+std::optional<std::string> CConfigurator::GetText(const char* key)
+{
+    return key != nullptr && IsOpen() ? FindValue(key) : std::nullopt;
+}
+
 bool CConfigurator::GetString(const char* key, char* buffer, uint64_t* size)
 {
     if (key == nullptr || size == nullptr || !IsOpen())

@@ -25,6 +25,8 @@ public:
     /// Decimal, or hexadecimal after "0x". Use the output only after true.
     bool GetNumber(const char* key, uint64_t* out);
 
+    /// Nothing when the key is not there.
+    std::optional<std::string> GetText(const char* key);
     /// Without a buffer: whether the key is there, and the size with the terminating NUL.
     bool GetString(const char* key, char* buffer, uint64_t* size);
 

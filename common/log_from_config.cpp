@@ -6,7 +6,6 @@
 
 #include <pwd.h>
 #include <unistd.h>
-#include <vector>
 
 std::string ExpandLogHome(const std::string& target, bool raisedRights)
 {
@@ -24,18 +23,13 @@ std::string ExpandLogHome(const std::string& target, bool raisedRights)
     return expanded;
 }
 
-std::unique_ptr<CLogger> InitLogFromConfig(const char* configPath, const char* key)
+std::unique_ptr<CLogger> InitLogFromConfig(const char* configPath, const char* key, size_t maxOptions)
 {
-    CConfigurator config(configPath);
-    uint64_t size = 0;
-    if (!config.IsOpen() || !config.GetString(key, nullptr, &size))
+    const std::optional<std::string> target = CConfigurator(configPath).GetText(key);
+    if (!target)
         return nullptr;
-    std::vector<char> target(size);
-    if (!config.GetString(key, target.data(), &size))
-        return nullptr;
-
-    auto logger = std::make_unique<CLogger>();
-    logger->Configure(ExpandLogHome(target.data(), HasRaisedRights()).c_str(), false);
+    auto logger = std::make_unique<CLogger>(maxOptions);
+    logger->Configure(ExpandLogHome(*target, HasRaisedRights()).c_str(), false);
     logger->SetLevelMask(logger->GetLevelMask() & ~LOG_DEBUG);
     logger->Open();
     return logger;

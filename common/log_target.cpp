@@ -2,10 +2,10 @@
 
 #include "common/linux/process_info.h"
 #include "common/number_text.h"
+#include "common/path_text.h"
 
 #include <tuple>
 #include <vector>
-#include <wordexp.h>
 
 namespace {
 
@@ -135,10 +135,5 @@ std::string ExpandLogPath(const std::string& path, bool raisedRights)
 {
     if (raisedRights || path.find('%') == path.npos)
         return path;
-    wordexp_t words{};
-    const int error = wordexp(path.c_str(), &words, WRDE_NOCMD);
-    std::string expanded = error == 0 && words.we_wordc == 1 ? words.we_wordv[0] : "";
-    if (error == 0 || error == WRDE_NOSPACE)
-        wordfree(&words);
-    return expanded.empty() || expanded.size() > kLongestPath ? path : expanded;
+    return ExpandPath(path, kLongestPath);
 }

@@ -4,8 +4,8 @@
 
 #include <cerrno>
 #include <cstring>
-#include <string>
 #include <unistd.h>
+#include <wordexp.h>
 
 int WideToUtf8(unsigned, unsigned long, const uint16_t* source, int count, char* destination, int size, const char*,
                int*)
@@ -83,6 +83,16 @@ bool ShortenPath(char* destination, const char* source, uint32_t size, unsigned 
         memcpy(destination, text.c_str(), text.size() + 1);
     }
     return true;
+}
+
+std::string ExpandPath(const std::string& path, size_t longest)
+{
+    wordexp_t words{};
+    const int error = wordexp(path.c_str(), &words, WRDE_NOCMD);
+    std::string expanded = error == 0 && words.we_wordc == 1 ? words.we_wordv[0] : "";
+    if (error == 0 || error == WRDE_NOSPACE)
+        wordfree(&words);
+    return expanded.empty() || expanded.size() > longest ? path : expanded;
 }
 
 bool FileExists(const char* path)

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 
 /// Bytes needed or written, with the terminating NUL; 0 on failure. A destination size of 0 asks for the size.
 int WideToUtf8(unsigned codePage, unsigned long flags, const uint16_t* source, int count, char* destination, int size,
@@ -18,6 +19,10 @@ const char* GetFileExtension(const char* path);
 
 /// Fits a path into `size` bytes with "..." in the place of what is left out.
 bool ShortenPath(char* destination, const char* source, uint32_t size, unsigned long unused = 0);
+
+/// Replaces "~" and variables as a shell does, but runs no commands. The path stays as it is unless that gives one word
+/// of at most so many characters.
+std::string ExpandPath(const std::string& path, size_t longest);
 
 bool FileExists(const char* path);
 /// Whether the file exists; `granted` tells whether all wanted rights are there.

@@ -1,7 +1,6 @@
 #include "pkcs11/entry/module_globals.h"
 
-#include <atomic>
-#include <pthread.h>
+#include "common/linux/forked_child.h"
 
 CTMutex* g_pP11Mutex = nullptr;
 CP11Manager* g_pP11Manager = nullptr;
@@ -10,16 +9,6 @@ CBlob* g_pConfigPath = nullptr;
 int g_bUnloading = 0;
 
 namespace {
-
-std::atomic<bool> g_forked{false};
-pthread_mutex_t g_renewalLock = PTHREAD_MUTEX_INITIALIZER;
-
-/// Runs between fork and whatever the child does next, where little is allowed.
-void OnForkedChild()
-{
-    g_renewalLock = PTHREAD_MUTEX_INITIALIZER;
-    g_forked = true;
-}
 
 template <typename T>
 void Delete(T*& object)
@@ -36,7 +25,7 @@ void InitModuleGlobals()
     g_pP11Manager = new CP11Manager;
     g_pModulePath = new CBlob;
     g_pConfigPath = new CBlob;
-    pthread_atfork(nullptr, nullptr, OnForkedChild);
+    WatchForks();
 }
 
 void FreeModuleGlobals()
@@ -49,14 +38,9 @@ void FreeModuleGlobals()
 
 void BeginAnewAfterFork()
 {
-    if (!g_forked)
-        return;
-    pthread_mutex_lock(&g_renewalLock);
-    if (g_forked) {
-        // The old ones are left alone: to delete them would use the parent's connection.
+    // To delete the old ones would use the parent's connection.
+    RenewAfterFork([] {
         g_pP11Mutex = new CTMutex;
         g_pP11Manager = new CP11Manager;
-        g_forked = false;
-    }
-    pthread_mutex_unlock(&g_renewalLock);
+    });
 }
