@@ -81,7 +81,7 @@ bool CCommServer::Listen(CCommDataProcessor* processor)
     {
         CTMutexLocker lock(m_lock);
         if (!IsInitialized())
-            return Report(109);
+            return Report(m_finalized ? 0 : 109); // stopped before it began is no failure
         if (listen(m_socket, 1) != 0)
             return Report(6);
         m_listening = true;

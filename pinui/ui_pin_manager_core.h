@@ -26,7 +26,7 @@ public:
 
     // Each parameter takes its own type only (ui_pin_params.def); error 87 otherwise.
     virtual bool SetParam(uint64_t id, uint64_t value);
-    virtual bool SetParam(uint64_t id, const char* text);
+    virtual bool SetParam(uint64_t id, const char* text); // an empty text reads back as null
     /// Without data: that many zero bytes.
     virtual bool SetParam(uint64_t id, const void* data, uint64_t size);
     /// Stores what came from the other process, by its type and always in this class.

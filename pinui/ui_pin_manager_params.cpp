@@ -26,7 +26,9 @@ bool CUIPinManagerCore::SetParam(uint64_t id, uint64_t value)
 bool CUIPinManagerCore::SetParam(uint64_t id, const char* text)
 {
     LogEnter("CUIPinManager::SetParam(0x%.8lx,%p)\n", id, text);
-    return StoreParam(id, ATTR_TYPE_STRING, [&](const char* name) { return m_params.SetString(id, text, name); });
+    // An empty text is kept as none: the protocol can't carry one, and a card may well have no label.
+    const char* value = text != nullptr && *text != 0 ? text : nullptr;
+    return StoreParam(id, ATTR_TYPE_STRING, [&](const char* name) { return m_params.SetString(id, value, name); });
 }
 
 bool CUIPinManagerCore::SetParam(uint64_t id, const void* data, uint64_t size)

@@ -78,6 +78,7 @@ protected:
         manager.SetParam(UI_PIN_PP_OPERATION, UI_PIN_PP_OP_VERIFY | UI_PIN_PP_TYPE_PIN);
         manager.SetParam(UI_PIN_PP_VALUE_CURRENT_MAX_SIZE, 8ul);
         manager.SetParam(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS, 3ul);
+        manager.SetParam(UI_PIN_PP_TOKEN_LABEL, ""); // a card without a label
     }
     ~CommUIPinProvider() override { unlink(m_journal.c_str()); }
 

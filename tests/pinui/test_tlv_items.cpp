@@ -125,3 +125,25 @@ TEST(TlvItems, LeavesABorrowedBufferAlone)
     EXPECT_NE(buffer.data(), items.GetData());
     EXPECT_EQ(bytes, buffer);
 }
+
+TEST(TlvItems, SavesAndLoadsFiles)
+{
+    const std::string path = testing::TempDir() + "/tlv_items." + std::to_string(getpid());
+    TLV items;
+    EXPECT_FALSE(items.SaveFile(path.c_str()));
+    EXPECT_TRUE(TLV(1u, uint8_t{1}).LoadFile(path.c_str())) << "an empty file is an empty sequence";
+
+    items.AppendShort(1, 0x1234);
+    EXPECT_TRUE(items.SaveFile(path.c_str()));
+    TLV loaded;
+    EXPECT_TRUE(loaded.LoadFile(path.c_str()));
+    EXPECT_EQ(ToHex(items), ToHex(loaded));
+    EXPECT_TRUE(loaded.SetFile(2, path.c_str()));
+    EXPECT_EQ("000000020000000A00000001000000021234", ToHex(loaded));
+
+    std::ofstream(path, std::ios::app) << "partial";
+    EXPECT_FALSE(loaded.LoadFile(path.c_str()));
+    remove(path.c_str());
+    EXPECT_FALSE(loaded.AppendFile(3, path.c_str()));
+    EXPECT_EQ(18u, loaded.GetSize());
+}
