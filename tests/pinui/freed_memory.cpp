@@ -37,12 +37,13 @@ CFreedMemoryWatch::CFreedMemoryWatch(const char* secret)
 CFreedMemoryWatch::~CFreedMemoryWatch() { g_secret = nullptr; }
 int CFreedMemoryWatch::GetFinds() const { return g_finds; }
 
-// The whole set, so that the sanitizers see matching pairs.
-void* operator new(size_t size) { return Allocate(size); }
-void* operator new[](size_t size) { return Allocate(size); }
-void* operator new(size_t size, const std::nothrow_t&) noexcept { return malloc(size); }
-void* operator new[](size_t size, const std::nothrow_t&) noexcept { return malloc(size); }
-void operator delete(void* memory) noexcept { Release(memory); }
-void operator delete[](void* memory) noexcept { Release(memory); }
-void operator delete(void* memory, size_t) noexcept { Release(memory); }
-void operator delete[](void* memory, size_t) noexcept { Release(memory); }
+// Weak: under the sanitizers their own set takes this one's place, and nothing is watched.
+#define WATCHED __attribute__((weak))
+WATCHED void* operator new(size_t size) { return Allocate(size); }
+WATCHED void* operator new[](size_t size) { return Allocate(size); }
+WATCHED void* operator new(size_t size, const std::nothrow_t&) noexcept { return malloc(size); }
+WATCHED void* operator new[](size_t size, const std::nothrow_t&) noexcept { return malloc(size); }
+WATCHED void operator delete(void* memory) noexcept { Release(memory); }
+WATCHED void operator delete[](void* memory) noexcept { Release(memory); }
+WATCHED void operator delete(void* memory, size_t) noexcept { Release(memory); }
+WATCHED void operator delete[](void* memory, size_t) noexcept { Release(memory); }

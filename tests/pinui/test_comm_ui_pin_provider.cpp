@@ -1,10 +1,10 @@
 #include "pinui/comm_ui_pin_provider.h"
 
-#include "common/log.h"
 #include "dialog_doubles.h"
 #include "freed_memory.h"
 #include "pinui/comm_address.h"
 #include "pinui/ui_pin_manager.h"
+#include "tests/pkcs11/recording_log.h"
 
 #include <chrono>
 #include <cstdlib>
@@ -36,34 +36,6 @@ pin_program_times GetTestTimes()
     times.patience = 100;
     return times;
 }
-
-class CTestLog final : public CLogSink
-{
-public:
-    CTestLog() { g_pLogger = this; }
-    ~CTestLog() { g_pLogger = nullptr; }
-
-    void PrintV(uint64_t, const char* format, va_list args) override
-    {
-        char line[512];
-        vsnprintf(line, sizeof line, format, args);
-        std::lock_guard<std::mutex> lock(m_lock);
-        m_text += line;
-    }
-    void Dump(uint64_t, const void*, size_t) override {}
-    void IncreaseIndent() override {}
-    void DecreaseIndent() override {}
-
-    std::string GetText()
-    {
-        std::lock_guard<std::mutex> lock(m_lock);
-        return m_text;
-    }
-
-private:
-    std::mutex m_lock;
-    std::string m_text;
-};
 
 /// A card module's dialog with a program that plays a script.
 class CommUIPinProvider : public testing::Test
@@ -97,7 +69,7 @@ protected:
         return std::string(value, value + size);
     }
 
-    CTestLog log;
+    CRecordingLog log;
     CTestToken token;
     CCommUIPinProvider provider{FAKE_PIN_PROGRAM, GetTestTimes()};
     CUIPinManager manager; // ends before its provider
@@ -201,7 +173,7 @@ TEST_F(CommUIPinProvider, FailsWithoutAProgramThatTalks)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.script + std::string(" ") + row.path);
         Play(row.script);
-        CTestLog ownLog;
+        CRecordingLog ownLog;
         pin_program_times times = GetTestTimes();
         times.connect = row.connect;
         CCommUIPinProvider failing(row.path, times);
