@@ -19,6 +19,9 @@ inline Bytes operator+(Bytes first, const Bytes& second) { return std::move(firs
 
 inline Bytes bytesOf(const std::string& text) { return Bytes(text.begin(), text.end()); }
 
+/// Big-endian.
+inline Bytes twoBytes(size_t value) { return {static_cast<uint8_t>(value >> 8), static_cast<uint8_t>(value)}; }
+
 inline Bytes slice(const Bytes& bytes, size_t offset, size_t length)
 {
     return Bytes(bytes.begin() + offset, bytes.begin() + offset + length);

@@ -1,9 +1,7 @@
 #include "tests/card/ias_authentication.h"
 
-#include "ias/applet_object.h"
 #include "tests/card/card_tlv.h"
 #include "tests/card/cv_certificate.h"
-#include "tests/card/ias_key.h"
 
 namespace {
 

@@ -15,8 +15,6 @@ constexpr uint8_t kReadLong = 0xB1;
 constexpr size_t kLongestPart = 256;
 constexpr size_t kLongestCommand = 4096;
 
-Bytes statusWord(uint16_t status) { return {static_cast<uint8_t>(status >> 8), static_cast<uint8_t>(status)}; }
-
 /// A status that tells how many bytes there are; 00 for 256 and more.
 uint16_t countStatus(uint16_t status, size_t count) { return status | (std::min(count, kLongestPart) & 0xFF); }
 
@@ -63,16 +61,16 @@ Bytes IasCard::answer(const Bytes& frame)
 {
     std::optional<CardCommand> command = CardCommand::parse(frame);
     if (!command)
-        return statusWord(0x6700);
+        return twoBytes(0x6700);
     if (command->cla == 0 && command->ins == kGetResponse && command->p1p2() == 0)
-        return m_waiting.empty() ? statusWord(0x6985) : nextPart(command->le.value_or(kLongestPart));
+        return m_waiting.empty() ? twoBytes(0x6985) : nextPart(command->le.value_or(kLongestPart));
     m_waiting.clear();
 
     const uint8_t secure = command->cla & kSecure;
     if ((command->cla & ~(kSecure | kMoreFollows)) != 0 || (secure != 0 && secure != kSecure))
-        return statusWord(0x6E00);
+        return twoBytes(0x6E00);
     if (m_applet != Applet::Ours && !(command->ins == kSelect && command->p1 == 0x04))
-        return statusWord(0x6D00);
+        return twoBytes(0x6D00);
 
     CardAnswer answer;
     try {
@@ -91,7 +89,7 @@ Bytes IasCard::nextPart(size_t size)
     size = std::min(size, m_waiting.size());
     const Bytes part = slice(m_waiting, 0, size);
     m_waiting.erase(m_waiting.begin(), m_waiting.begin() + size);
-    return part + statusWord(m_waiting.empty() ? m_waitingStatus : countStatus(0x6100, m_waiting.size()));
+    return part + twoBytes(m_waiting.empty() ? m_waitingStatus : countStatus(0x6100, m_waiting.size()));
 }
 
 /// A host that speaks in plain has forgotten the session.

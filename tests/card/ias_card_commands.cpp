@@ -8,8 +8,6 @@ const Bytes kOtherApplet{0xF0, 0x53, 0x49, 0x4D, 0x02};
 
 constexpr IasFiles::Id kKeyOrigin{kMasterFile, 0x0132};
 
-Bytes twoBytes(size_t value) { return {static_cast<uint8_t>(value >> 8), static_cast<uint8_t>(value)}; }
-
 uint8_t referenceIn(const Bytes& object, const char* path)
 {
     const Bytes reference = valueAt(object, path);

@@ -42,9 +42,7 @@ Bytes makeFileList(bool isLx)
         if (isLx || !row.onlyLx) {
             Bytes name = bytesOf(row.name);
             name.resize(8);
-            entries += Bytes{static_cast<uint8_t>(row.directory >> 8), static_cast<uint8_t>(row.directory),
-                             static_cast<uint8_t>(row.file >> 8), static_cast<uint8_t>(row.file)} +
-                       name;
+            entries += twoBytes(row.directory) + twoBytes(row.file) + name;
             ++count;
         }
     return Bytes{0x01, 0x00, 0x00, count} + entries;

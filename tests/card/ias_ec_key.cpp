@@ -1,4 +1,5 @@
 /// EC keys of the IAS card.
+#include "tests/card/card_tlv.h"
 #include "tests/card/ias_key.h"
 
 #include <algorithm>

@@ -24,8 +24,6 @@ constexpr uint8_t kActivated = 0x05;
 constexpr uint8_t kWithParameters = 0x04; // P2 of SELECT
 constexpr uint8_t kWithoutAnswer = 0x0C;
 
-Bytes twoBytes(size_t value) { return {static_cast<uint8_t>(value >> 8), static_cast<uint8_t>(value)}; }
-
 uint16_t toId(const Bytes& bytes, size_t offset = 0)
 {
     return static_cast<uint16_t>(bytes[offset] << 8 | bytes[offset + 1]);

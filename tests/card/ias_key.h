@@ -1,7 +1,6 @@
 /// A key slot of the IAS card, and the key in it.
 #pragma once
 
-#include "ias/applet_object.h"
 #include "tests/card/card_command.h"
 #include "tests/card/card_crypto.h"
 
@@ -56,6 +55,3 @@ std::unique_ptr<IasKey> makeEcKey(const IasKeySlot& slot);
 
 /// The hash that an algorithm names in its high four bits; null for none or an unknown one.
 const mbedtls_md_info_t* hashOf(uint8_t algorithm);
-
-Bytes encodeObject(const c_ias_applet_object& object, std::initializer_list<uint32_t> ids = {});
-Bytes valueOf(const c_ias_applet_object& object, uint32_t id);

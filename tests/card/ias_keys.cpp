@@ -1,6 +1,5 @@
 #include "tests/card/ias_keys.h"
 
-#include "common/byte_buffer.h"
 #include "tests/card/card_tlv.h"
 
 #include <algorithm>
@@ -42,20 +41,6 @@ const mbedtls_md_info_t* hashOf(uint8_t algorithm)
     default:
         return nullptr;
     }
-}
-
-Bytes encodeObject(const c_ias_applet_object& object, std::initializer_list<uint32_t> ids)
-{
-    CBuffer buffer;
-    object.encode(buffer, ids);
-    return Bytes(buffer.GetData(), buffer.GetData() + buffer.GetLength());
-}
-
-Bytes valueOf(const c_ias_applet_object& object, uint32_t id)
-{
-    const uint8_t* data = nullptr;
-    uint64_t length = 0;
-    return object.get_bytes(id, &data, &length) ? Bytes(data, data + length) : Bytes{};
 }
 
 IasKeys::IasKeys(IasAccess& access, CardRandom& random, const IasProfile& profile)

@@ -1,8 +1,8 @@
 #include "tests/card/ias_pins.h"
 
 #include "common/ber_codec.h"
-#include "common/byte_buffer.h"
 #include "common/hex_text.h"
+#include "tests/card/card_tlv.h"
 
 #include <algorithm>
 
@@ -41,13 +41,6 @@ size_t longestRun(const Bytes& block)
             last = character;
         }
     return longest;
-}
-
-Bytes encode(const c_ias_applet_pin& object)
-{
-    CBuffer buffer;
-    object.encode(buffer);
-    return Bytes(buffer.GetData(), buffer.GetData() + buffer.GetLength());
 }
 
 } // namespace
@@ -110,7 +103,7 @@ Bytes IasPins::object(uint8_t reference) const
 {
     const auto pin = m_pins.find(reference);
     demand(pin != m_pins.end(), 0x6A80);
-    return encode(pin->second.object);
+    return encodeObject(pin->second.object);
 }
 
 void IasPins::check(uint8_t reference, const Bytes& block)
@@ -252,7 +245,7 @@ std::map<uint8_t, Bytes> IasPins::save() const
 {
     std::map<uint8_t, Bytes> saved;
     for (const auto& [reference, pin] : m_pins)
-        saved[reference] = encode(pin.object) + pin.block;
+        saved[reference] = encodeObject(pin.object) + pin.block;
     return saved;
 }
 

@@ -1,5 +1,6 @@
 /// RSA keys of the IAS card.
 #include "tests/card/card_rsa.h"
+#include "tests/card/card_tlv.h"
 #include "tests/card/ias_key.h"
 
 #include <algorithm>

@@ -96,7 +96,7 @@ Bytes IasSession::wrap(const CardAnswer& answer, uint8_t ins, bool spoil)
         const Bytes cryptogram = aesEncrypt(m_encryptionKey, vector(), pad(answer.data));
         objects = carriesElements(ins) ? element("85", cryptogram) : element("87", Bytes{kPadded} + cryptogram);
     }
-    objects += element("99", {static_cast<uint8_t>(answer.status >> 8), static_cast<uint8_t>(answer.status)});
+    objects += element("99", twoBytes(answer.status));
     Bytes mac = aesMac(m_macKey, m_counter + pad(objects));
     if (spoil)
         mac[0] ^= 0x01;

@@ -8,7 +8,7 @@ Bytes SimulatedCard::transmit(const Bytes& command)
 
     switch (fault->kind) {
     case CardFault::Status:
-        return {static_cast<uint8_t>(fault->value >> 8), static_cast<uint8_t>(fault->value)};
+        return twoBytes(fault->value);
     case CardFault::Lost:
         answer(command);
         return {};

@@ -1,7 +1,7 @@
 /// A smart card to play with: puts a simulated card into a virtual reader.
 #include "common/random_source.h"
-#include "orders.h"
 #include "tests/card/ias_card.h"
+#include "tests/card/simcard/orders.h"
 
 #include <getopt.h>
 

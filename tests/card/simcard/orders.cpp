@@ -1,4 +1,4 @@
-#include "orders.h"
+#include "tests/card/simcard/orders.h"
 
 #include <iostream>
 #include <sstream>

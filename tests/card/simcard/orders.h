@@ -1,8 +1,8 @@
 /// What the card program does at the word of whoever types.
 #pragma once
 
-#include "state_file.h"
 #include "tests/card/card_plug.h"
+#include "tests/card/simcard/state_file.h"
 
 extern const char kOrders[];
 

@@ -1,4 +1,4 @@
-#include "state_file.h"
+#include "tests/card/simcard/state_file.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
