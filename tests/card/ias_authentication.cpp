@@ -27,7 +27,7 @@ IasAuthentication::IasAuthentication(IasAccess& access, CardRandom& random, cons
     keySets = {{1, profile.wrongKey1 ? Bytes(keys.size(), 0xEE) : keys}, {2, keys}, {3, keys}};
 }
 
-void IasAuthentication::forgetChallenge()
+void IasAuthentication::forgetSteps()
 {
     m_challenge.clear();
     m_terminalPoint.clear();

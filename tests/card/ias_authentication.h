@@ -29,7 +29,7 @@ public:
     /// Null without secure messaging. Shared, because an answer is protected by the session of its command.
     const std::shared_ptr<IasSession>& session() const { return m_session; }
     void endSession();
-    void forgetChallenge();
+    void forgetSteps();
 
     /// The encryption key, then the MAC key.
     std::map<uint8_t, Bytes> keySets;

@@ -45,7 +45,7 @@ void IasCard::forgetSelection()
     m_chain.reset();
     m_files.selectMaster();
     m_keys.forgetTemplates();
-    m_authentication.forgetChallenge();
+    m_authentication.forgetSteps();
     m_authentication.endSession();
 }
 

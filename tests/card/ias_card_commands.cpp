@@ -77,17 +77,24 @@ CardAnswer IasCard::selectByName(const CardCommand& command)
     if (command.data == kOtherApplet) {
         forgetAll();
         m_applet = Applet::Other;
-    } else if (command.data == applicationId()) {
-        if (m_profile.selectClearsPins)
-            forgetAll();
-        forgetSelection();
-        m_applet = Applet::Ours;
-    } else {
+        increment(m_selections);
+        return {};
+    }
+    if (command.data != applicationId()) {
         demand(m_applet == Applet::Ours, 0x6A82);
         return m_files.select(command);
     }
+
+    CardCommand selectMaster = command; // the file that is selected with the applet
+    selectMaster.p1 = 0x00;
+    selectMaster.data = twoBytes(kMasterFile);
+    const CardAnswer answer = m_files.select(selectMaster);
+    if (m_profile.selectClearsPins)
+        forgetAll();
+    forgetSelection();
+    m_applet = Applet::Ours;
     increment(m_selections);
-    return {};
+    return answer;
 }
 
 CardAnswer IasCard::getData(const CardCommand& command)

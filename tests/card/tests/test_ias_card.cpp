@@ -32,38 +32,35 @@ void talk(SimulatedCard& card, std::initializer_list<Exchange> exchanges)
 TEST(IasCard, FilesObeyTheirRules)
 {
     IasCard card({});
-    talk(card, {
-                   {"nothing is selected", "00B0000006", "6D00"},
-                   kSelect,
-                   {"a file with its parameters", "00A4000402000200",
-                    "621482010183020002"
-                    "8C04433D3D00810200068A01059000"},
-                   {"read", "00B0000006", "0000000000009000"},
-                   {"read more than there is", "00B0000408", "00006282"},
-                   {"read behind the end", "00B0000601", "6B00"},
-                   {"write without a PIN", "00D600000101", "6982"},
-                   kVerify,
-                   {"write", "00D600000101", "9000"},
-                   {"write beyond the end", "00D60005020101", "6A84"},
-                   {"never writable", "00A4000C020001", "9000"},
-                   {"never writable", "00D600000101", "6982"},
-                   {"a directory by its name", "00A4040C086D73637000000000", "9000"},
-                   {"create a file there",
-                    "00E0000016621482010183020"
-                    "00A8C0443131300810201008A0105",
-                    "9000"},
-                   {"the same again",
-                    "00E0000016621482010183020"
-                    "00A8C0443131300810201008A0105",
-                    "6A89"},
-                   {"by its path", "00A4080C040202000A", "9000"},
-                   {"delete it", "00E40000", "9000"},
-                   {"it is gone", "00A4020C02000A", "6A82"},
-                   {"another applet", "00A4040C05F053494D02", "9000"},
-                   {"which knows nothing", "00B0000006", "6D00"},
-                   kSelect,
-                   {"and the PIN is forgotten", "0020008100", "63C3"},
-               });
+    talk(card,
+         {
+             {"nothing is selected", "00B0000006", "6D00"},
+             kSelect,
+             {"a file with its parameters", "00A4000402000200", "6214820101830200028C04433D3D00810200068A01059000"},
+             {"read", "00B0000006", "0000000000009000"},
+             {"the applet again, with the master file's", "00A404040AA000000028801042020000",
+              "620C82013883023F008C03063D3D9000"},
+             {"no file is selected now", "00B0000006", "6986"},
+             {"a file", "00A4000C020002", "9000"},
+             {"read more than there is", "00B0000408", "00006282"},
+             {"read behind the end", "00B0000601", "6B00"},
+             {"write without a PIN", "00D600000101", "6982"},
+             kVerify,
+             {"write", "00D600000101", "9000"},
+             {"write beyond the end", "00D60005020101", "6A84"},
+             {"never writable", "00A4000C020001", "9000"},
+             {"never writable", "00D600000101", "6982"},
+             {"a directory by its name", "00A4040C086D73637000000000", "9000"},
+             {"create a file there", "00E000001662148201018302000A8C0443131300810201008A0105", "9000"},
+             {"the same again", "00E000001662148201018302000A8C0443131300810201008A0105", "6A89"},
+             {"by its path", "00A4080C040202000A", "9000"},
+             {"delete it", "00E40000", "9000"},
+             {"it is gone", "00A4020C02000A", "6A82"},
+             {"another applet", "00A4040C05F053494D02", "9000"},
+             {"which knows nothing", "00B0000006", "6D00"},
+             kSelect,
+             {"and the PIN is forgotten", "0020008100", "63C3"},
+         });
 }
 
 TEST(IasCard, PinsCountTheirTries)
@@ -82,9 +79,7 @@ TEST(IasCard, PinsCountTheirTries)
                    {"and again", "002000811031323334FFFFFFFFFFFFFFFFFFFFFFFF", "63C0"},
                    {"the right one is too late", "002000811035363738FFFFFFFFFFFFFFFFFFFFFFFF", "6983"},
                    {"unblock by the administrator's PIN",
-                    "002C00812031323334353637"
-                    "38FFFFFFFFFFFFFFFF31323334FFFFFFFFFFFFFFFFFFFFFFFF",
-                    "9000"},
+                    "002C0081203132333435363738FFFFFFFFFFFFFFFF31323334FFFFFFFFFFFFFFFFFFFFFFFF", "9000"},
                    kVerify,
                    {"the administrator needs the key", "002C10811031323334FFFFFFFFFFFFFFFFFFFFFFFF", "6982"},
                });
