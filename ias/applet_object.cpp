@@ -2,47 +2,16 @@
 
 #include "common/byte_buffer.h"
 #include "common/tlv.h"
-
-#include <algorithm>
+#include "ias/object_schema.h"
 
 namespace {
 
-struct value_row
-{
-    uint32_t id;
-    uint8_t tag;
-    uint8_t size; // 0: any
-    const char* name;
-};
-
-constexpr uint8_t kAsTheyAre = 0; // in place of a tag: the elements that no other row takes
-constexpr uint8_t kTagClass = 0xC0;
+constexpr uint8_t kTagClass = 0xC0; // the parts of a tag of one byte; alone, the private class
 constexpr uint8_t kConstructed = 0x20;
 constexpr uint8_t kTagNumber = 0x1F;
 
-} // namespace
+using value_row = s_ias_value_row;
 
-struct s_ias_applet_schema
-{
-    uint8_t number; // of the private, constructed element that holds an object
-    const value_row* first;
-    const value_row* last;
-
-    template <size_t N>
-    constexpr s_ias_applet_schema(uint8_t tag_number, const value_row (&rows)[N])
-        : number(tag_number), first(rows), last(rows + N)
-    {}
-
-    const value_row* find(uint32_t id) const
-    {
-        const value_row* row = std::find_if(first, last, [id](const value_row& r) { return r.id == id; });
-        return row == last ? nullptr : row;
-    }
-};
-
-namespace {
-
-// The rows stand in the order in which the values travel.
 constexpr value_row kPinValues[] = {
     {kObjectReference, 0x83, 1, "reference"},
     {kPinTriesLeft, 0x90, 1, "Try limit"},
@@ -109,12 +78,12 @@ constexpr value_row kEccValues[] = {
     {kEccPublicPoint, 0xC8, 0, "ecc-Q"},
 };
 
-constexpr s_ias_applet_schema kPin{0x21, kPinValues};
-constexpr s_ias_applet_schema kEnv{0x22, kEnvValues};
-constexpr s_ias_applet_schema kAes{0x23, kAesValues};
-constexpr s_ias_applet_schema kMs3Des3{0x24, kMs3Des3Values};
-constexpr s_ias_applet_schema kRsa{0x25, kRsaValues};
-constexpr s_ias_applet_schema kEcc{0x26, kEccValues};
+constexpr s_ias_applet_schema kPin{{kTagClass, kConstructed, 0x21}, kPinValues};
+constexpr s_ias_applet_schema kEnv{{kTagClass, kConstructed, 0x22}, kEnvValues};
+constexpr s_ias_applet_schema kAes{{kTagClass, kConstructed, 0x23}, kAesValues};
+constexpr s_ias_applet_schema kMs3Des3{{kTagClass, kConstructed, 0x24}, kMs3Des3Values};
+constexpr s_ias_applet_schema kRsa{{kTagClass, kConstructed, 0x25}, kRsaValues};
+constexpr s_ias_applet_schema kEcc{{kTagClass, kConstructed, 0x26}, kEccValues};
 
 } // namespace
 
@@ -122,8 +91,8 @@ c_ias_applet_pin::c_ias_applet_pin() : c_ias_applet_object(kPin) {}
 c_ias_applet_env::c_ias_applet_env() : c_ias_applet_object(kEnv) {}
 c_ias_applet_key_aes::c_ias_applet_key_aes() : c_ias_applet_object(kAes) {}
 c_ias_applet_key_ms_3des3::c_ias_applet_key_ms_3des3() : c_ias_applet_object(kMs3Des3) {}
-c_ias_applet_key_rsa::c_ias_applet_key_rsa() : c_ias_applet_object(kRsa) {}
-c_ias_applet_key_ecc::c_ias_applet_key_ecc() : c_ias_applet_object(kEcc) {}
+c_ias_applet_key_rsa::c_ias_applet_key_rsa() : c_ias_applet_key(kRsa) {}
+c_ias_applet_key_ecc::c_ias_applet_key_ecc() : c_ias_applet_key(kEcc) {}
 
 bool c_ias_applet_object::copy_from(const c_ias_applet_object& other)
 {
@@ -135,10 +104,11 @@ bool c_ias_applet_object::set_byte(uint32_t id, uint8_t value) { return set_int(
 bool c_ias_applet_object::set_int(uint32_t id, uint32_t value)
 {
     const value_row* row = m_schema.find(id);
-    if (row == nullptr || row->size == 0 || row->size > 2 || value >> (8 * row->size) != 0)
+    const unsigned size = row == nullptr || row->size == 0 ? 1 : row->size;
+    if (size > 2 || value >> (8 * size) != 0)
         return false;
     const uint8_t bytes[] = {static_cast<uint8_t>(value >> 8), static_cast<uint8_t>(value)};
-    return set_bytes(id, bytes + 2 - row->size, row->size);
+    return set_bytes(id, bytes + 2 - size, size);
 }
 
 bool c_ias_applet_object::set_bytes(uint32_t id, const void* data, uint64_t length)
@@ -196,23 +166,17 @@ bool c_ias_applet_object::encode(CBuffer& out, std::initializer_list<uint32_t> i
         if (!added)
             return false;
     }
-    const c_tlv object(kTagClass, kConstructed, m_schema.number, values);
+    const c_tlv object(m_schema.tag.cls, m_schema.tag.constructed, m_schema.tag.number, values);
     return object.get_length() > 0 && out.Set(object.get_data(), object.get_length(), true);
 }
 
 bool c_ias_applet_object::decode(const void* data, uint64_t length)
 {
     clear();
-    c_tlv object(data, length, 0);
-    uint32_t cls = 0;
-    uint32_t constructed = 0;
-    uint64_t number = 0;
-    uint64_t size = 0;
-    const uint8_t* values = nullptr;
-    if (object.get_first_item(&cls, &constructed, &number, &size, &values) != 0 || cls != kTagClass ||
-        constructed != kConstructed || number != m_schema.number)
+    CBerElement object;
+    if (!ReadBerElement(data, length, &object) || object.size != length || !(object.tag == m_schema.tag))
         return false;
-    if (size == 0 || decode_values(values, size))
+    if (object.length == 0 || decode_values(object.value, object.length))
         return true;
     clear();
     return false;
@@ -220,7 +184,9 @@ bool c_ias_applet_object::decode(const void* data, uint64_t length)
 
 bool c_ias_applet_object::decode_values(const void* data, uint64_t length)
 {
-    c_tlv values(data, length, 0);
+    c_tlv values;
+    if (!values.set_data(data, length, 0))
+        return false;
     c_tlv others;
     uint32_t cls = 0;
     uint32_t constructed = 0;

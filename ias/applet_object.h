@@ -129,13 +129,20 @@ public:
     c_ias_applet_key_ms_3des3();
 };
 
-class c_ias_applet_key_rsa : public c_ias_applet_object
+/// A key pair.
+class c_ias_applet_key : public c_ias_applet_object
+{
+protected:
+    using c_ias_applet_object::c_ias_applet_object;
+};
+
+class c_ias_applet_key_rsa : public c_ias_applet_key
 {
 public:
     c_ias_applet_key_rsa();
 };
 
-class c_ias_applet_key_ecc : public c_ias_applet_object
+class c_ias_applet_key_ecc : public c_ias_applet_key
 {
 public:
     c_ias_applet_key_ecc();

@@ -14,6 +14,8 @@ enum e_ias_data_item : uint32_t
     kPinPolicyError = 71, // first byte
 };
 
+constexpr uint64_t kCplcSerialLength = 8;
+
 class c_ias_data
 {
 public:
@@ -27,6 +29,13 @@ public:
 
 protected:
     explicit c_ias_data(uint16_t tag) : m_tag(tag) {}
+
+    static bool report(const uint8_t* value, uint64_t size, const uint8_t** data, uint64_t* length)
+    {
+        *data = value;
+        *length = size;
+        return true;
+    }
 
     c_tlv m_element;
 

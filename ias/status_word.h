@@ -4,6 +4,7 @@
 #include <cstdint>
 
 constexpr uint16_t kStatusOk = 0x9000;
+constexpr uint64_t kStatusSize = 2;
 
 /// 0 for success.
 unsigned long get_status_error(uint16_t status);
