@@ -1,23 +1,26 @@
 /// Secure messaging with AES, and the static keys that authenticate host and card to each other.
 #pragma once
 
-#include "common/secure_bytes.h"
+#include "ias/aes.h"
 #include "ias/sm_provider.h"
 
-constexpr int kIasKeySets = 3;      // numbered from 1
-constexpr size_t kIasMacLength = 8; // AES-CMAC, cut
+constexpr int kIasKeySets = 3; // numbered from 1
+
+/// The two keys of a key set, or of a session.
+struct s_ias_aes_keys
+{
+    CSecureBytes encryption;
+    CSecureBytes mac;
+};
 
 class c_ias_aes_provider : public c_ias_sm_provider
 {
 public:
-    ~c_ias_aes_provider() override;
-
     // Keys have 16, 24 or 32 bytes; others are refused, and so are other key sets.
     bool set_encryption_key(int key_set, const void* key, uint64_t length);
     bool set_mac_key(int key_set, const void* key, uint64_t length);
     /// Null for a key set that lacks one of its keys.
-    const CSecureBytes* get_encryption_key(int key_set) const;
-    const CSecureBytes* get_mac_key(int key_set) const;
+    const s_ias_aes_keys* get_keys(int key_set) const;
 
     /// Makes the keys of a session, of `key_length` bytes each, from what host and card have agreed on. The flags stay
     /// as they are. `epoch` is the connection's.
@@ -31,14 +34,10 @@ public:
     bool unwrap(uint8_t ins, CBuffer& answer) override;
 
 private:
-    struct s_key_set
-    {
-        CSecureBytes encryption;
-        CSecureBytes mac;
-    };
-    const s_key_set* find(int key_set) const;
+    void count();
+    bool crypt(symmetric_direction direction, const void* data, uint64_t length, void* output) const;
 
-    s_key_set m_key_sets[kIasKeySets];
-    s_key_set m_session;
-    uint8_t m_counter[16] = {}; // grows before each command and each answer
+    s_ias_aes_keys m_key_sets[kIasKeySets];
+    s_ias_aes_keys m_session;
+    uint8_t m_counter[kAesBlock] = {}; // grows before each command and each answer
 };

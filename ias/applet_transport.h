@@ -46,14 +46,29 @@ public:
 protected:
     ~c_ias_applet_transport() = default;
 
-    /// Ends an operation without success.
-    bool fail(unsigned long error)
+    // End an operation; they return whether it succeeded.
+    bool refuse(unsigned long error) // before anything is sent
+    {
+        m_last_sw = 0;
+        return finish(error);
+    }
+    bool finish(unsigned long error)
     {
         m_last_error = error;
-        return false;
+        return error == 0;
     }
+    bool check(bool good, unsigned long error) { return finish(good ? 0 : error); }
 
 private:
+    // These return the error.
+    unsigned long send_links(const s_ias_command& command, CBuffer& answer);
+    unsigned long send_link(const s_ias_command& link, CBuffer& answer);
+
+    bool exchange(const CBuffer& frame, CBuffer& answer);
+    bool unprotect(uint8_t ins, CBuffer& answer);
+    bool is_protecting() const { return m_sm_provider != nullptr && m_sm_provider->get_flags() != kSmOff; }
+    void end_session(const char* reason);
+
     CChannel* const m_channel;
     CCardConnection* const m_connection;
     c_ias_sm_provider* m_sm_provider = nullptr;

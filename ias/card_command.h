@@ -3,6 +3,9 @@
 
 #include "common/byte_block.h"
 
+/// Bytes that one command carries or brings, so that they also fit when they are protected.
+constexpr uint64_t kIasPiece = 220;
+
 constexpr int kNoLe = -1;       // no data is wanted
 constexpr int kLeAll = 0;       // whatever there is
 constexpr int kLeOfStatus = -2; // for a question that only the status word answers: with T=1 it needs an Le
