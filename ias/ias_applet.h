@@ -5,8 +5,6 @@
 #include "ias/card_data.h"
 #include "ias/card_templates.h"
 
-constexpr uint64_t kIasPiece = 220; // bytes that one command carries or brings, also under secure messaging
-
 /// Each operation returns true on success; otherwise get_last_error tells why, and get_last_sw what the card said. One
 /// thread at a time.
 class c_ias_applet : public c_ias_applet_transport
@@ -32,17 +30,20 @@ public:
 
     // Data objects and keys. Keys need secure messaging.
     bool get_data(c_ias_data& object, bool log = true);
-    /// The PIN, environment or key whose reference the object holds; of keys the public part.
+    /// The PIN or environment whose reference the object holds.
     bool get_data(c_ias_applet_object& object);
+    /// Its public part.
+    bool get_data(c_ias_applet_key& key);
     bool put_data(const c_ias_applet_key_aes& key);
     bool put_data_update(const c_ias_applet_key_rsa& key);
     /// With `parts` also the private value.
     bool put_data_update(const c_ias_applet_key_ecc& key, bool parts);
     bool put_data_update(const c_ias_applet_key_ms_3des3& key);
     bool resize(const c_ias_applet_key_rsa& key, uint16_t bits);
-    /// An RSA or EC key, like the next one.
-    bool invalidate(const c_ias_applet_object& key);
-    bool generate_key_pair(const c_ias_applet_object& key);
+    bool invalidate(const c_ias_applet_key& key);
+    bool generate_key_pair(const c_ias_applet_key& key);
+    /// From the CPLC, which is read once.
+    bool get_card_serial(uint8_t (&serial)[kCplcSerialLength]);
     /// How often the card was reset and this applet selected, and the identifier of the selected applet.
     bool get_reset_select_info(uint16_t* resets, uint16_t* selects, void* identifier, uint64_t capacity,
                                uint64_t* length);
@@ -56,7 +57,7 @@ public:
 
     // PINs, by reference. Values are whole blocks, as the card wants them.
     bool pin_verify(uint8_t reference, const void* pin, uint64_t length);
-    /// True when the card tells the state. `tries` is written for a PIN that is not verified.
+    /// True when the card tells the state. `tries` is written when it tells how many a PIN has left.
     bool pin_verify_status(uint8_t reference, bool* verified, uint8_t* tries = nullptr);
     bool pin_unverify(uint8_t reference);
     bool pin_change(uint8_t reference, const void* current, uint64_t current_length, const void* changed,
@@ -85,4 +86,22 @@ public:
     bool mutual_authenticate_status(bool* authenticated);
     /// Begins a session in the provider, or in the applet's own. Whoever wants it used then sets the provider's flags.
     bool mutual_authenticate(int key_set, c_ias_sm_provider* provider = nullptr);
+
+private:
+    bool select(const char* name, uint8_t p1, const void* target, uint64_t length, c_ias_fcp* fcp);
+    bool select(const char* name, uint8_t p1, uint16_t id, c_ias_fcp* fcp);
+    bool read_piece(uint32_t offset, uint64_t length, CBuffer& out);
+    bool write_piece(uint32_t offset, uint64_t length, const uint8_t* data);
+    /// The answer has exactly this length; otherwise it fails with the error given.
+    bool read_exactly(const char* name, const s_ias_command& command, void* out, uint64_t length,
+                      unsigned long error = kScardUnexpected);
+    bool send_object(const char* name, const s_ias_command& command, const c_ias_applet_object& object,
+                     std::initializer_list<uint32_t> ids = {}, CBuffer* answer = nullptr);
+    bool read_object(c_ias_applet_object& object, unsigned long error);
+    bool send_pins(const char* name, const s_ias_command& command, CByteRun first, CByteRun second);
+    bool ask(const char* name, const s_ias_command& command, bool* answer);
+    bool authenticate_mutually(int key_set, class c_ias_aes_provider* provider);
+
+    uint8_t m_serial[kCplcSerialLength] = {};
+    bool m_has_serial = false;
 };
