@@ -46,7 +46,7 @@ protected:
     void Verify(const key_message& message) override;
 
 private:
-    struct numbers;
+    struct numbers; // the curve, the private value, the public point
 
     std::unique_ptr<numbers> m_numbers;
     uint64_t m_keyBits = 0;

@@ -29,6 +29,10 @@ enum key_mechanism : uint64_t
     KEY_MECH_ECDSA = 0x2000000,
 };
 
+constexpr uint64_t kKeyFamilyMask = 0xF000000;
+constexpr uint64_t kKeyFamilyRsa = 0x1000000;
+constexpr uint64_t kKeyFamilyEcc = 0x2000000;
+
 enum key_param : uint64_t
 {
     KEY_P_MECHANISM = 1,
@@ -94,6 +98,13 @@ protected:
     template <typename Work>
     bool Run(const Work& work);
 
+    /// Ends the operation with this code unless the condition holds.
+    static void Require(bool condition, uint64_t code)
+    {
+        if (!condition)
+            throw CKeyAsymetricException(code);
+    }
+
     /// 0 while nothing tells it.
     virtual uint64_t GetKeyBytes() const = 0;
 
@@ -103,12 +114,16 @@ protected:
     virtual void Encrypt(const key_message& message);
     virtual void Decrypt(const key_message& message);
 
-    uint64_t GetMechanism() const { return m_mechanism; }
+    /// The mechanism without its digest: a `key_mechanism`.
+    uint64_t GetScheme() const { return m_mechanism & ~uint64_t{0xFF}; }
+    uint64_t GetDigestType() const { return m_mechanism & 0xFF; }
     bool IsPrepareOnly() const { return (m_operation & KEY_OP_PREPARE_ONLY) != 0; }
 
     CSecureBytes m_output;
 
 private:
+    bool HashesData() const { return GetDigestType() != DIGEST_NONE && GetScheme() != KEY_MECH_RSA_OAEP; }
+    bool IsEncryption() const { return (m_operation & 0xFFFF) >= KEY_OP_ENCRYPT; }
     void Collect(const void* data, uint64_t length);
 
     const uint64_t m_family;

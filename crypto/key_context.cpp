@@ -3,7 +3,10 @@
 #include <cstring>
 
 bool CKeyContext::SetAttribute(uint64_t, const void*, uint64_t) { return Report(KEY_ATTRIBUTE_TYPE_INVALID); }
-bool CKeyContext::GetAttribute(uint64_t, void*, uint64_t*) { return Report(KEY_ATTRIBUTE_TYPE_INVALID); }
+bool CKeyContext::GetAttribute(uint64_t, void*, uint64_t* length)
+{
+    return Report(length == nullptr ? KEY_ARGUMENTS_BAD : KEY_ATTRIBUTE_TYPE_INVALID);
+}
 bool CKeyContext::SetParam(uint64_t, uint64_t) { return Report(KEY_ATTRIBUTE_TYPE_INVALID); }
 bool CKeyContext::GetParam(uint64_t, uint64_t*) { return Report(KEY_ATTRIBUTE_TYPE_INVALID); }
 

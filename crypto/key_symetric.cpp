@@ -85,7 +85,7 @@ bool CKeySymetric::SetAttribute(uint64_t id, const void* bytes, uint64_t length)
         m_keyLength = length;
         return Report(KEY_OK);
     default:
-        return Report(KEY_ATTRIBUTE_TYPE_INVALID);
+        return CKeyContext::SetAttribute(id, bytes, length);
     }
 }
 
@@ -97,7 +97,7 @@ bool CKeySymetric::GetAttribute(uint64_t id, void* buffer, uint64_t* length)
     case SYM_A_VALUE:
         return ReportValue(m_key, m_keyLength, buffer, length);
     default:
-        return Report(length == nullptr ? KEY_ARGUMENTS_BAD : KEY_ATTRIBUTE_TYPE_INVALID);
+        return CKeyContext::GetAttribute(id, buffer, length);
     }
 }
 

@@ -52,6 +52,10 @@ private:
     using context_ptr = std::unique_ptr<mbedtls_rsa_context, free_context>;
 
     static context_ptr MakeContext();
+    /// Chooses the padding, and returns the digest that mbed TLS is to sign or verify.
+    mbedtls_md_type_t SetPadding(const key_message& message);
+    /// An output as long as the modulus: the message at its end, behind zeros, or at its start.
+    void FillOutput(const key_message& message, bool atEnd);
 
     context_ptr m_rsa;
     uint64_t m_modulusBits = 0;
