@@ -1,0 +1,45 @@
+/// A PKCS#11 module as a program loads it.
+#pragma once
+
+#include "pkcs11/cryptoki.h"
+
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+#include <string>
+
+/// Loaded for the length of a scope. Use it like a pointer to the function list: `module->C_Initialize(nullptr)`.
+class CLoadedModule
+{
+public:
+    explicit CLoadedModule(const std::string& path) : m_library(dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL))
+    {
+        if (m_library == nullptr) {
+            ADD_FAILURE() << dlerror();
+            abort();
+        }
+        GetSymbol<CK_C_GetFunctionList>("C_GetFunctionList")(&m_functions);
+    }
+    ~CLoadedModule() { Unload(); }
+
+    CLoadedModule(const CLoadedModule&) = delete;
+    CLoadedModule& operator=(const CLoadedModule&) = delete;
+
+    void Unload()
+    {
+        if (m_library != nullptr)
+            dlclose(m_library);
+        m_library = nullptr;
+    }
+
+    CK_FUNCTION_LIST* operator->() const { return m_functions; }
+
+    template <typename Function>
+    Function GetSymbol(const char* name) const
+    {
+        return reinterpret_cast<Function>(dlsym(m_library, name));
+    }
+
+private:
+    void* m_library;
+    CK_FUNCTION_LIST* m_functions = nullptr;
+};
