@@ -2,7 +2,7 @@
 
 #include "common/hex_text.h"
 #include "common/random_source.h"
-#include "tests/crypto/openssl_program.h"
+#include "tests/crypto/openssl.h"
 
 #include <algorithm>
 #include <gtest/gtest.h>
@@ -77,7 +77,7 @@ std::unique_ptr<CAES> MakeAes(uint64_t mode, uint64_t direction)
 
 } // namespace
 
-TEST(KeySymetric, AgreesWithOpenSslWholeAndInPieces)
+TEST(KeySymetric, AgreesWithOpensslWholeAndInPieces)
 {
     const struct
     {
@@ -103,7 +103,7 @@ TEST(KeySymetric, AgreesWithOpenSslWholeAndInPieces)
         {SYM_MODE_CBC_PAD, "-cbc", "", 208},
         {SYM_MODE_CBC_PAD, "-cbc", "", 203},
     };
-    const COpenSsl openssl;
+    const COpenssl openssl;
     std::minstd_rand random;
     for (const auto& cipher : ciphers) {
         for (const auto& mode : modes) {
@@ -122,7 +122,7 @@ TEST(KeySymetric, AgreesWithOpenSslWholeAndInPieces)
                 EXPECT_TRUE(key->Init(direction)) << key->GetLastError();
             };
 
-            openssl.Write("plain", plain);
+            openssl.WriteFile("plain", plain);
             std::string arguments = "enc -provider legacy -provider default -in plain -out cipher -K " +
                                     ToHexText(value.data(), value.size()) + mode.options + " -" +
                                     (name == "des-ede-ecb"    ? "des-ede"
@@ -130,8 +130,8 @@ TEST(KeySymetric, AgreesWithOpenSslWholeAndInPieces)
                                                               : name);
             if (mode.mode != SYM_MODE_ECB)
                 arguments += " -iv " + ToHexText(iv.data(), iv.size());
-            ASSERT_TRUE(openssl.Run(arguments));
-            const Bytes expected = openssl.Read("cipher");
+            openssl.Run(arguments);
+            const Bytes expected = openssl.ReadFile("cipher");
 
             start(SYM_DIR_ENCRYPT);
             EXPECT_EQ(expected, Process(*key, plain));
