@@ -88,11 +88,16 @@ bool CECC::numbers::LoadKnownCurve()
 
 bool CECC::numbers::CopyCurve()
 {
-    // Its arrays on the stack hold no larger numbers, and it does not look.
+    // mbed TLS relies on this without a look: its arrays on the stack hold no larger numbers, and it brings what is
+    // above the prime down by subtracting, which would take for ever.
     const size_t pbits = mbedtls_mpi_bitlen(&p);
     const size_t nbits = mbedtls_mpi_bitlen(&n);
-    if (a.p == nullptr || pbits == 0 || pbits > MBEDTLS_ECP_MAX_BITS || nbits == 0 || nbits > MBEDTLS_ECP_MAX_BITS)
+    if (pbits == 0 || pbits > MBEDTLS_ECP_MAX_BITS || nbits == 0 || nbits > MBEDTLS_ECP_MAX_BITS)
         return false;
+    for (const mbedtls_mpi* number : {&a, &b, &g.X, &g.Y})
+        if (number->p == nullptr || mbedtls_mpi_cmp_mpi(number, &p) >= 0)
+            return false;
+
     m_group.pbits = pbits;
     m_group.nbits = nbits;
     return mbedtls_mpi_copy(&m_group.P, &p) == 0 && mbedtls_mpi_copy(&m_group.A, &a) == 0 &&

@@ -6,6 +6,7 @@
 #include "crypto/x509.h"
 
 #include <benchmark/benchmark.h>
+#include <mbedtls/aes.h>
 #include <mbedtls/base64.h>
 #include <mbedtls/ecdsa.h>
 #include <mbedtls/rsa.h>

@@ -250,6 +250,7 @@ TEST(EccKey, RefusesNumbersThatMakeNoCurve)
         {"a prime of zero", ECC_A_PRIME, {0}},
         {"an even prime", ECC_A_PRIME, Bytes(32, 0xFE)},
         {"a long prime", ECC_A_PRIME, Bytes(300, 0xFF)},
+        {"a coefficient above the prime", ECC_A_COEFFICIENT_B, Bytes(65, 0xFF)}, // once without end
         {"an order of zero", ECC_A_ORDER, {0}},
         {"an order of one", ECC_A_ORDER, {1}},
         {"an even order", ECC_A_ORDER, Bytes(32, 0xFE)},
