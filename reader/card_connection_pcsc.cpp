@@ -13,13 +13,18 @@ namespace {
 constexpr int kResetTries = 3;
 constexpr DWORD kAnswerRoom = 262;
 
+/// Not every driver has the attribute. It comes first because SCardStatus makes the PC/SC library rewrite its table of
+/// all readers, which the monitor's thread may be reading.
 CBuffer ReadAtr(SCARDHANDLE card)
 {
     BYTE atr[MAX_ATR_SIZE];
     DWORD length = sizeof atr;
-    if (LogPcscResult("SCardStatus", SCardStatus(card, nullptr, nullptr, nullptr, nullptr, atr, &length)) != 0)
-        length = 0;
-    return CBuffer(atr, length, true);
+    if (LogPcscResult("SCardGetAttrib", SCardGetAttrib(card, SCARD_ATTR_ATR_STRING, atr, &length)) == 0)
+        return CBuffer(atr, length, true);
+    length = sizeof atr;
+    if (LogPcscResult("SCardStatus", SCardStatus(card, nullptr, nullptr, nullptr, nullptr, atr, &length)) == 0)
+        return CBuffer(atr, length, true);
+    return CBuffer();
 }
 
 unsigned long AskCardStatus(SCARDHANDLE card)

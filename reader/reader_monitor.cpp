@@ -51,8 +51,11 @@ bool HasUsableCard(unsigned long state)
     return HasCard(state) && !(state & (SCARD_STATE_EXCLUSIVE | SCARD_STATE_MUTE));
 }
 
-/// Cards that have come and gone; the service counts them.
-unsigned long GetCardCounter(unsigned long state) { return state >> 16; }
+/// The service counts in the upper half how often cards have come and gone.
+bool WasSwapped(unsigned long before, unsigned long now)
+{
+    return HasCard(before) && HasCard(now) && static_cast<uint16_t>((now >> 16) - (before >> 16)) >= 2;
+}
 
 const char* GetEventText(unsigned long event)
 {
@@ -233,8 +236,7 @@ void CChannelPCSC::CChannelPCSCMonitor::UpdateCard(Reader& reader, unsigned long
     const unsigned long before = reader.state;
     reader.state = state;
 
-    const bool swapped = HasCard(before) && GetCardCounter(before) != GetCardCounter(state);
-    if (reader.cardReported && (!HasCard(state) || swapped)) {
+    if (reader.cardReported && (!HasCard(state) || WasSwapped(before, state))) {
         reader.cardReported = false;
         Report(reader, EVT_CHANNEL_CARD_REMOVED);
     }

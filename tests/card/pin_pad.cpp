@@ -7,6 +7,8 @@
 
 namespace {
 
+constexpr const char* kModeNames[] = {"none", "direct", "startfinish", "escape"};
+
 constexpr uint32_t kFirstFeature = SCARD_CTL_CODE(3500);
 constexpr size_t kCommandHeader = 5;
 
@@ -50,15 +52,13 @@ Structure headerOf(const Bytes& bytes)
 
 } // namespace
 
+const char* nameOf(PinPadMode mode) { return kModeNames[static_cast<int>(mode)]; }
+
 std::optional<PinPadMode> pinPadModeByName(const std::string& name)
 {
-    const std::pair<const char*, PinPadMode> modes[] = {{"none", PinPadMode::None},
-                                                        {"direct", PinPadMode::Direct},
-                                                        {"startfinish", PinPadMode::StartFinish},
-                                                        {"escape", PinPadMode::Escape}};
-    for (const auto& [known, mode] : modes)
-        if (name == known)
-            return mode;
+    for (size_t i = 0; i < std::size(kModeNames); ++i)
+        if (name == kModeNames[i])
+            return static_cast<PinPadMode>(i);
     return std::nullopt;
 }
 
@@ -183,7 +183,8 @@ Bytes PinPad::finish(const Card& card)
 {
     if (m_end == 0)
         m_end = m_entries.size() > m_entriesWanted ? placePins() : kTimedOut;
-    return m_end != 0 ? statusWord(m_end) : card(m_structure);
+    const Bytes command = std::exchange(m_structure, {});
+    return m_end != 0 ? statusWord(m_end) : card(command);
 }
 
 /// Leaves the card's command in m_structure; or tells why the card must not see it.

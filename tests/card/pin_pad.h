@@ -15,7 +15,8 @@ enum class PinPadMode
     Escape,      // as StartFinish, but in commands to the reader instead of controls
 };
 
-/// By the names "none", "direct", "startfinish" and "escape".
+// "none", "direct", "startfinish" and "escape".
+const char* nameOf(PinPadMode mode);
 std::optional<PinPadMode> pinPadModeByName(const std::string& name);
 
 class PinPad
@@ -30,6 +31,7 @@ public:
     /// Keys that an entry has left over serve the next one.
     void press(const std::string& keys) { m_keys.insert(m_keys.end(), keys.begin(), keys.end()); }
     bool hasKeys() const { return !m_keys.empty(); }
+    bool isWaitingForKey() const { return m_keys.empty() && !m_structure.empty() && m_end == 0; }
 
     /// Nothing when the reader doesn't know the control code.
     std::optional<Bytes> control(uint32_t code, const Bytes& in, const Card& card);

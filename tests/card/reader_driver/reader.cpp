@@ -1,0 +1,158 @@
+#include "tests/card/reader_driver/reader.h"
+
+#include <PCSC/reader.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <cstring>
+#include <fstream>
+#include <thread>
+
+namespace {
+
+/// The service asks for a card in other places, too. To notice a quick swap, the thread that waits for changes must
+/// itself have found the reader empty.
+constexpr int kEmptyRounds = 2;
+
+PinPadMode readMode(const std::string& path)
+{
+    std::string name;
+    std::ifstream(path) >> name;
+    return pinPadModeByName(name).value_or(PinPadMode::None);
+}
+
+int listenAt(const std::string& path)
+{
+    sockaddr_un address{};
+    address.sun_family = AF_UNIX;
+    if (path.size() >= sizeof address.sun_path)
+        return -1;
+    std::strcpy(address.sun_path, path.c_str());
+    unlink(path.c_str());
+
+    const int fd = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+    if (bind(fd, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0 && listen(fd, 1) == 0)
+        return fd;
+    close(fd);
+    return -1;
+}
+
+} // namespace
+
+Reader::Reader(const std::string& socketPath)
+    : m_path(socketPath.substr(0, socketPath.rfind('.'))), m_listener(listenAt(socketPath)),
+      m_pinPad(readMode(m_path + ".pad"))
+{}
+
+Reader::~Reader()
+{
+    close(m_listener);
+    close(m_card);
+}
+
+bool Reader::hasCard()
+{
+    pollfd card{m_card, POLLIN, 0};
+    if (m_card >= 0 && poll(&card, 1, 0) != 0) { // a card that speaks unasked has hung up
+        close(m_card);
+        m_card = -1;
+        m_emptyRounds = kEmptyRounds;
+    }
+    if (m_card < 0 && m_emptyRounds == 0)
+        m_card = accept4(m_listener, nullptr, nullptr, SOCK_CLOEXEC);
+    return m_card >= 0;
+}
+
+void Reader::waitForCardChange(int timeout)
+{
+    if (m_emptyRounds > 0) {
+        --m_emptyRounds;
+        return;
+    }
+    const int card = m_card;
+    pollfd change{card >= 0 ? card : m_listener, static_cast<short>(card >= 0 ? POLLRDHUP : POLLIN), 0};
+    poll(&change, 1, timeout);
+}
+
+void Reader::powerOff() { send({0}); }
+
+std::optional<Bytes> Reader::powerOn(bool reset)
+{
+    if (!send({static_cast<uint8_t>(reset ? 2 : 1)}))
+        return std::nullopt;
+    const std::optional<Bytes> atr = exchange({4});
+    m_atr = atr.value_or(Bytes{});
+    return atr;
+}
+
+std::optional<Bytes> Reader::transmit(const Bytes& command)
+{
+    takeKeys();
+    if (const std::optional<Bytes> answer =
+            m_pinPad.escape(command, [this](const Bytes& completed) { return exchange(completed).value_or(Bytes{}); }))
+        return answer;
+    return exchange(command);
+}
+
+std::optional<Bytes> Reader::control(uint32_t code, const Bytes& in)
+{
+    const uint32_t feature = code - SCARD_CTL_CODE(3500);
+    if (feature == FEATURE_VERIFY_PIN_START || feature == FEATURE_MODIFY_PIN_START)
+        letUserPress(in, false);
+    else if (feature == FEATURE_VERIFY_PIN_DIRECT || feature == FEATURE_MODIFY_PIN_DIRECT)
+        letUserPress(in, true);
+    else if (feature == FEATURE_GET_KEY_PRESSED)
+        takeKeys();
+
+    bool cardAnswers = true;
+    const std::optional<Bytes> answer = m_pinPad.control(code, in, [&](const Bytes& command) {
+        const std::optional<Bytes> fromCard = exchange(command);
+        cardAnswers = fromCard.has_value();
+        return fromCard.value_or(Bytes{});
+    });
+    return cardAnswers ? answer : std::nullopt;
+}
+
+/// The time for an entry stands in the first byte of its structure.
+void Reader::letUserPress(const Bytes& in, bool wait)
+{
+    m_entryEnd = Clock::now() + std::chrono::seconds(in.empty() ? 0 : in[0]);
+    takeKeys();
+    while (wait && !m_pinPad.hasKeys() && Clock::now() < m_entryEnd) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        takeKeys();
+    }
+}
+
+void Reader::takeKeys()
+{
+    const std::string file = m_path + ".keys";
+    if (std::ifstream in(file); in) {
+        std::string keys;
+        in >> keys;
+        unlink(file.c_str());
+        m_pinPad.press(keys);
+    }
+    if (m_pinPad.isWaitingForKey() && Clock::now() > m_entryEnd)
+        m_pinPad.press("T");
+}
+
+bool Reader::send(const Bytes& frame)
+{
+    const Bytes all = Bytes{static_cast<uint8_t>(frame.size() >> 8), static_cast<uint8_t>(frame.size())} + frame;
+    return m_card >= 0 && frame.size() <= 0xFFFF &&
+           ::send(m_card, all.data(), all.size(), MSG_NOSIGNAL) == static_cast<ssize_t>(all.size());
+}
+
+std::optional<Bytes> Reader::exchange(const Bytes& frame)
+{
+    uint8_t length[2];
+    if (!send(frame) || recv(m_card, length, sizeof length, MSG_WAITALL) != sizeof length)
+        return std::nullopt;
+    Bytes answer(static_cast<size_t>(length[0] << 8 | length[1]));
+    if (recv(m_card, answer.data(), answer.size(), MSG_WAITALL) != static_cast<ssize_t>(answer.size()))
+        return std::nullopt;
+    return answer;
+}

@@ -1,0 +1,114 @@
+/// What the tests of the reader room share: a card that says little, and a manager that remembers what it hears.
+#pragma once
+
+#include "reader/channel_pcsc.h"
+#include "tests/card/card_plug.h"
+#include "tests/card/pcsc_service.h"
+
+#include <condition_variable>
+#include <gmock/gmock.h>
+#include <winscard.h>
+
+/// Answers each command with its own data field and 9000.
+class EchoCard : public SimulatedCard
+{
+public:
+    explicit EchoCard(char mark = 'A') : m_mark(mark) {}
+
+    Bytes atr() const override { return {0x3B, 0x01, static_cast<uint8_t>(m_mark)}; }
+    void power(bool) override {}
+    void reset() override { ++m_resets; }
+    std::string save() const override { return {}; }
+
+    int resets() const { return m_resets; }
+
+protected:
+    Bytes answer(const Bytes& command) override
+    {
+        return (command.size() > 5 ? Bytes(command.begin() + 5, command.end()) : Bytes{}) + Bytes{0x90, 0x00};
+    }
+
+private:
+    const char m_mark;
+    std::atomic<int> m_resets{0};
+};
+
+class CEventRecorder : public CChannelManager
+{
+public:
+    void OnChannelEvent(const CChannelEvent& event) override
+    {
+        std::lock_guard<std::mutex> lock(m_lock);
+        m_events.push_back(GetText(event.GetEvent()) + event.GetReaderName());
+        m_changed.notify_all();
+    }
+
+    /// The events since the last call, once there are as many as asked for and no more have come for a while.
+    std::vector<std::string> Take(size_t count)
+    {
+        std::unique_lock<std::mutex> lock(m_lock);
+        m_changed.wait_for(lock, std::chrono::seconds(10), [&] { return m_events.size() >= count; });
+        m_changed.wait_for(lock, std::chrono::milliseconds(100), [&] { return m_events.size() > count; });
+        return std::exchange(m_events, {});
+    }
+
+    void Forget()
+    {
+        std::lock_guard<std::mutex> lock(m_lock);
+        m_events.clear();
+    }
+
+private:
+    static std::string GetText(unsigned long event)
+    {
+        switch (event) {
+        case EVT_CHANNEL_READER_FOUND:
+            return "found ";
+        case EVT_CHANNEL_READER_CONNECTED:
+            return "connected ";
+        case EVT_CHANNEL_READER_DISCONNECTED:
+            return "disconnected ";
+        case EVT_CHANNEL_CARD_INSERTED:
+            return "inserted ";
+        case EVT_CHANNEL_CARD_REMOVED:
+            return "removed ";
+        default:
+            return "? ";
+        }
+    }
+
+    std::mutex m_lock;
+    std::condition_variable m_changed;
+    std::vector<std::string> m_events;
+};
+
+/// Another program at the same reader, as far as the service can tell.
+class COtherProgram
+{
+public:
+    explicit COtherProgram(const std::string& readerName, unsigned long share = SCARD_SHARE_SHARED)
+    {
+        EXPECT_EQ(SCARD_S_SUCCESS, SCardEstablishContext(SCARD_SCOPE_SYSTEM, nullptr, nullptr, &m_context));
+        EXPECT_EQ(SCARD_S_SUCCESS,
+                  SCardConnect(m_context, readerName.c_str(), share, kProtocols, &m_card, &m_protocol));
+    }
+    ~COtherProgram() { SCardReleaseContext(m_context); }
+
+    COtherProgram(const COtherProgram&) = delete;
+    COtherProgram& operator=(const COtherProgram&) = delete;
+
+    void ResetCard()
+    {
+        EXPECT_EQ(SCARD_S_SUCCESS,
+                  SCardReconnect(m_card, SCARD_SHARE_SHARED, kProtocols, SCARD_RESET_CARD, &m_protocol));
+    }
+    void Begin() { EXPECT_EQ(SCARD_S_SUCCESS, SCardBeginTransaction(m_card)); }
+    void End() { EXPECT_EQ(SCARD_S_SUCCESS, SCardEndTransaction(m_card, SCARD_LEAVE_CARD)); }
+
+private:
+    static constexpr DWORD kProtocols = SCARD_PROTOCOL_T0 | SCARD_PROTOCOL_T1;
+
+    SCARDCONTEXT m_context = 0;
+    SCARDHANDLE m_card = 0;
+    DWORD m_protocol = 0;
+};

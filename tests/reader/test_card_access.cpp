@@ -1,0 +1,220 @@
+/// Cards behind the real PC/SC service, while other programs use them, too.
+#include "tests/reader/reader_test.h"
+
+#include <future>
+#include <sys/wait.h>
+
+using std::chrono::milliseconds;
+using testing::ElementsAre;
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+class CardAccess : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        m_reader = m_service.plug();
+        m_service.insert(m_plug);
+        m_events.RegisterChannel(&m_channel, false);
+        ASSERT_TRUE(m_channel.Open(CHANNEL_SCOPE_USER));
+        m_events.Forget();
+        m_connection = Connect();
+        ASSERT_NE(nullptr, m_connection);
+    }
+
+    std::unique_ptr<CCardConnection> Connect()
+    {
+        return std::unique_ptr<CCardConnection>(
+            m_channel.Connect(m_reader.c_str(), CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T0 | CHANNEL_PROTOCOL_T1));
+    }
+
+    /// 0 when the card has answered as it should.
+    unsigned long Send()
+    {
+        CBuffer answer;
+        if (!m_channel.Transmit(m_connection.get(), CBuffer("00 EE 00 00 02 12 34"), answer))
+            return m_channel.GetLastError();
+        const Bytes bytes(answer.GetData(), answer.GetData() + answer.GetLength());
+        return bytes == Bytes{0x12, 0x34, 0x90, 0x00} ? 0 : 1;
+    }
+
+    PcscService m_service{{"Test Reader", "Other Reader"}};
+    std::string m_reader;
+    EchoCard m_card;
+    CardPlug m_plug{m_card};
+    CEventRecorder m_events;
+    CChannelPCSC m_channel;
+    std::unique_ptr<CCardConnection> m_connection;
+};
+
+} // namespace
+
+TEST_F(CardAccess, ConnectsAndSendsCommands)
+{
+    EXPECT_EQ(m_reader, m_connection->GetReaderName());
+    EXPECT_EQ(m_reader, m_channel.GetReaderName());
+    EXPECT_EQ(CHANNEL_PROTOCOL_T0, m_connection->GetProtocol());
+    unsigned long length = 0;
+    const unsigned char* atr = m_connection->GetATR(&length);
+    EXPECT_EQ(m_card.atr(), Bytes(atr, atr + length));
+    EXPECT_EQ(CARD_STATUS_PRESENT, m_connection->GetCardStatus());
+    EXPECT_EQ(0, Send());
+
+    EXPECT_TRUE(m_channel.Disconnect(m_connection.get(), CHANNEL_CARD_RESET));
+    EXPECT_EQ(CARD_STATUS_UNKNOWN, m_connection->GetCardStatus());
+    EXPECT_EQ(SCARD_E_INVALID_PARAMETER, Send());
+    EXPECT_GE(m_card.resets(), 1);
+}
+
+TEST_F(CardAccess, RefusesWhatIsNoConnectionOfItsOwn)
+{
+    CCardConnection foreign(CHANNEL_TYPE_PCSC, "", CHANNEL_PROTOCOL_T0, CBuffer());
+    for (CCardConnection* connection : {&foreign, static_cast<CCardConnection*>(nullptr)}) {
+        EXPECT_FALSE(m_channel.BeginExclusive(connection));
+        EXPECT_EQ(SCARD_E_INVALID_PARAMETER, m_channel.GetLastError());
+    }
+    EXPECT_EQ(nullptr, m_channel.Connect("No such reader", CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T0));
+    EXPECT_EQ(SCARD_E_UNKNOWN_READER, m_channel.GetLastError());
+}
+
+TEST_F(CardAccess, GoesOnWithACardThatAnotherProgramHasReset)
+{
+    COtherProgram other(m_reader);
+    other.ResetCard();
+    EXPECT_EQ(0, Send());
+    other.ResetCard();
+    EXPECT_EQ(CARD_STATUS_PRESENT, m_connection->GetCardStatus());
+    CChannelLocker locker(&m_channel, m_connection.get());
+    EXPECT_TRUE(locker.IsHeld());
+    EXPECT_EQ(0, Send());
+}
+
+TEST_F(CardAccess, NumbersTheTimesWithoutOtherPrograms)
+{
+    EXPECT_EQ(0, m_connection->GetEpoch());
+    unsigned long first;
+    {
+        CChannelLocker outer(&m_channel, m_connection.get());
+        first = m_connection->GetEpoch();
+        EXPECT_NE(0, first);
+        std::thread([&] {
+            CChannelLocker inner(&m_channel, m_connection.get());
+            EXPECT_EQ(first, m_connection->GetEpoch());
+        }).join();
+        EXPECT_EQ(first, m_connection->GetEpoch());
+        EXPECT_TRUE(m_channel.Reconnect(m_connection.get()));
+        EXPECT_NE(first, m_connection->GetEpoch());
+    }
+    EXPECT_EQ(0, m_connection->GetEpoch());
+    CChannelLocker next(&m_channel, m_connection.get());
+    EXPECT_GT(m_connection->GetEpoch(), first);
+}
+
+TEST_F(CardAccess, WaitsForAnotherProgramAndHoldsNobodyUp)
+{
+    COtherProgram other(m_reader);
+    other.Begin();
+    auto begun = std::async([&] { return m_channel.BeginExclusive(m_connection.get()); });
+    auto connected = std::async([&] { return Connect(); });
+    EXPECT_EQ(std::future_status::timeout, begun.wait_for(milliseconds(300)));
+    EXPECT_EQ(std::future_status::timeout, connected.wait_for(milliseconds(0)));
+
+    // The rest of the process goes on, and so does the monitor.
+    const auto start = Clock::now();
+    EXPECT_EQ(CARD_STATUS_PRESENT, m_connection->GetCardStatus());
+    m_service.plug("Other Reader");
+    EXPECT_LT(Clock::now() - start, milliseconds(500));
+    EXPECT_THAT(m_events.Take(1), ElementsAre("connected Other Reader 01 00"));
+
+    other.End();
+    EXPECT_TRUE(begun.get());
+    EXPECT_TRUE(m_channel.EndExclusive(m_connection.get()));
+    EXPECT_NE(nullptr, connected.get());
+}
+
+TEST_F(CardAccess, WaitsForACardThatAnotherProgramHasForItself)
+{
+    m_channel.Disconnect(m_connection.get(), CHANNEL_CARD_LEAVE);
+    auto other = std::make_unique<COtherProgram>(m_reader, SCARD_SHARE_EXCLUSIVE);
+    auto connected = std::async([&] { return Connect(); });
+    EXPECT_EQ(std::future_status::timeout, connected.wait_for(milliseconds(300)));
+    other.reset();
+    EXPECT_NE(nullptr, connected.get());
+}
+
+TEST_F(CardAccess, GivesUpWaitingWhenTheChannelIsClosed)
+{
+    COtherProgram other(m_reader);
+    other.Begin();
+    auto channel = std::make_unique<CChannelPCSC>();
+    m_events.RegisterChannel(channel.get(), false);
+    ASSERT_TRUE(channel->Open(CHANNEL_SCOPE_USER));
+    auto connected = std::async([&] {
+        return std::unique_ptr<CCardConnection>(
+            channel->Connect(m_reader.c_str(), CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T0));
+    });
+    EXPECT_EQ(std::future_status::timeout, connected.wait_for(milliseconds(200)));
+
+    const auto start = Clock::now();
+    EXPECT_TRUE(channel->Close(CHANNEL_CLOSE_FORCE));
+    EXPECT_EQ(nullptr, connected.get());
+    m_events.UnregisterChannel(channel.get());
+    channel.reset();
+    EXPECT_LT(Clock::now() - start, milliseconds(2000));
+
+    other.End();
+    EXPECT_NE(nullptr, Connect());
+}
+
+TEST_F(CardAccess, FailsClearlyWhenTheCardHasGone)
+{
+    ASSERT_TRUE(m_channel.BeginExclusive(m_connection.get()));
+    m_plug.remove();
+    EXPECT_THAT(m_events.Take(1), ElementsAre("removed " + m_reader));
+    EXPECT_EQ(SCARD_W_REMOVED_CARD, Send());
+    EXPECT_EQ(CARD_STATUS_ABSENT, m_connection->GetCardStatus());
+
+    // The next card is not held up by what was begun with the last one.
+    m_channel.Disconnect(m_connection.get(), CHANNEL_CARD_LEAVE);
+    m_service.insert(m_plug);
+    COtherProgram(m_reader).Begin();
+    m_connection = Connect();
+    EXPECT_EQ(0, Send());
+}
+
+TEST_F(CardAccess, FailsClearlyWhenTheServiceIsRestarted)
+{
+    m_service.stop();
+    EXPECT_NE(0, Send());
+    m_service.start();
+    const auto start = Clock::now();
+    EXPECT_FALSE(m_channel.BeginExclusive(m_connection.get()));
+    EXPECT_FALSE(m_channel.Disconnect(m_connection.get(), CHANNEL_CARD_LEAVE));
+    EXPECT_LT(Clock::now() - start, milliseconds(200));
+
+    m_service.insert(m_plug);
+    m_connection = Connect();
+    ASSERT_NE(nullptr, m_connection);
+    EXPECT_EQ(0, Send());
+}
+
+TEST_F(CardAccess, IsClosedInAForkedChild)
+{
+    const pid_t child = fork();
+    if (child == 0) {
+        alarm(5);
+        const bool touched = m_channel.IsOpen() || Send() == 0 || Connect() != nullptr ||
+                             m_channel.Disconnect(m_connection.get(), CHANNEL_CARD_RESET);
+        m_connection.reset();
+        m_channel.Close(CHANNEL_CLOSE_FORCE);
+        _exit(touched);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(0, status);
+    EXPECT_EQ(0, m_card.resets());
+    EXPECT_EQ(0, Send());
+}
