@@ -3,6 +3,15 @@
 
 #include "pinui/ui_pin_params.h"
 
+/// The values that a dialog can ask for, in the order of their rows.
+enum EPinEntry
+{
+    PIN_ENTRY_CURRENT,
+    PIN_ENTRY_NEW,
+    PIN_ENTRY_CONFIRMATION,
+    PIN_ENTRY_COUNT,
+};
+
 struct pin_dialog_mode
 {
     pin_dialog_mode() = default;
@@ -23,3 +32,21 @@ struct pin_dialog_mode
     uint64_t flags = 0;
     bool isPinPad = false; // the values are entered on the reader
 };
+
+/// Which rows the dialog has besides header, status, buttons and details.
+struct pin_dialog_rows
+{
+    bool hasPinPad;
+    bool hasCurrent;
+    bool hasNew; // with its confirmation
+    bool hasCache;
+};
+
+/// An initialisation asks for a current value only when something is known of it.
+inline pin_dialog_rows GetRows(const pin_dialog_mode& mode, bool isCacheOffered, bool isCurrentKnown)
+{
+    if (mode.isPinPad)
+        return {true, false, false, false};
+    const bool isVerify = mode.operation == UI_PIN_PP_OP_VERIFY;
+    return {false, mode.operation != UI_PIN_PP_OP_INITIALIZE || isCurrentKnown, !isVerify, isVerify && isCacheOffered};
+}

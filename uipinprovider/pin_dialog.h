@@ -3,7 +3,7 @@
 
 #include "common/secure_bytes.h"
 #include "pinui/ui_pin_provider.h"
-#include "uipinprovider/dialog_mode.h"
+#include "uipinprovider/pin_dialog_texts.h"
 
 #include <wx/bitmap.h>
 #include <wx/dialog.h>
@@ -13,6 +13,7 @@
 
 class wxButton;
 class wxCheckBox;
+class wxControl;
 class wxSizer;
 class wxStaticBitmap;
 class wxStaticText;
@@ -36,15 +37,6 @@ wxDECLARE_EVENT(wxEVT_PIN_PAD_TIMER_START, wxCommandEvent);
 wxDECLARE_EVENT(wxEVT_PIN_PAD_FINISH, wxCommandEvent);
 wxDECLARE_EVENT(wxEVT_FORCE_STOP, wxCommandEvent);
 wxDECLARE_EVENT(wxEVT_CHANNEL_NOTIFY, wxThreadEvent);
-
-/// The values that a dialog can ask for, in the order of their rows.
-enum EPinEntry
-{
-    PIN_ENTRY_CURRENT,
-    PIN_ENTRY_NEW,
-    PIN_ENTRY_CONFIRMATION,
-    PIN_ENTRY_COUNT,
-};
 
 /// The controls that change after they were made; null where the dialog has none.
 struct pin_dialog_controls
@@ -70,7 +62,7 @@ struct pin_dialog_controls
     wxButton* cancel = nullptr;
 
     wxStaticBitmap* detailsButton = nullptr;
-    wxWindow* detailsLabel = nullptr;
+    wxControl* detailsLabel = nullptr;
     wxWindow* detailsLine = nullptr;
     wxSizer* details = nullptr;
     wxStaticText* operationHeading = nullptr;
@@ -137,28 +129,50 @@ protected:
     // --- Texts, images and states (pin_dialog_state.cpp)
 
     void updateControls();
-    /// The tries left; `refused` when a value has just cost one.
-    void updateStatus(bool refused);
-    /// Counts the rows from 1.
+    void updateDetails(const wxString& operationName);
+    void updateButtons();
+
+    /// The tries left; refused: a value has just cost one.
+    void updateStatus(bool isRefused);
+    void showStatus(EStatusIcon icon, const wxString& text);
+    void showStatus(const status_line& status);
+    tries_left getTriesLeft() const;
+    /// Rows count from 1.
     void markActiveField(uint64_t row);
-    void showStatus(const wxBitmap& icon, const wxString& text);
-    /// The enabled OK button is the default button, otherwise Cancel is.
-    void enableOk(bool enable, const wxColour& background);
-    void showCacheTime(int seconds);
 
-    // --- Entry fields, cache option, details (pin_dialog_entry.cpp)
+    // --- The values (pin_dialog_entry.cpp)
 
+    struct value_room
+    {
+        uint8_t* data;
+        size_t size;
+    };
+
+    void bindControls();
     void OnFieldText(wxCommandEvent& event);
-    void OnCacheOption(wxCommandEvent& event);
     void OnDetailsToggle(wxCommandEvent& event);
-    void validateEntry(int control);
 
+    /// The value behind a field; zeros follow it.
+    value_room getValue(EPinEntry entry);
+    /// Lets only usable values pass OK, and tells what is wrong with others.
+    void validateEntry(bool isNewEdited);
+    /// The default button is OK while it is enabled, otherwise Cancel.
+    void enableOk(bool enable, const wxColour& background);
     /// Empties the fields on the screen; the values stay.
     void clearFields();
-    /// Overwrites the values with zeros and keeps their room.
+    /// Overwrites all values with zeros; their room stays.
     void wipeValues();
-    /// To the first entry field; to Cancel when there is none.
+    /// To the first field that can be used, otherwise to a button.
     void focusEntry();
+
+    // --- A signature PIN that the card module remembers (pin_dialog_cache.cpp)
+
+    /// A UI_PIN_PP_FLAG_CACHE_... of the operation; never set for a PIN pad.
+    bool hasCacheFlag(uint64_t flag) const;
+    void updateCache();
+    void OnCacheOption(wxCommandEvent& event);
+    void showCacheRow(bool isCacheUsed);
+    void showCacheTime(int seconds);
 
     // --- State
 
@@ -178,7 +192,7 @@ protected:
     wxMutex m_runMutex; // held while the dialog runs
     wxLocale m_locale;
 
-    wxBitmap m_okIcon, m_infoIcon, m_warningIcon, m_errorIcon;
+    wxBitmap m_statusIcons[STATUS_ICON_COUNT];
     wxBitmap m_upImage, m_downImage, m_arrowImage, m_noArrowImage;
 
 private:

@@ -1,0 +1,54 @@
+#include "uipinprovider/entry_validation.h"
+
+#include <algorithm>
+
+namespace {
+
+// Nothing is too short for any value, also where the card names no minimum.
+bool IsTooShort(std::string_view value, const value_limits& limits)
+{
+    return value.size() < std::max<uint64_t>(limits.min, 1);
+}
+
+bool IsTooLong(std::string_view value, const value_limits& limits) { return value.size() > limits.max; }
+
+bool IsWithin(std::string_view value, const value_limits& limits)
+{
+    return !IsTooShort(value, limits) && !IsTooLong(value, limits);
+}
+
+const char* FindCurrentFault(const pin_dialog_mode& mode, std::string_view value, const value_limits& limits)
+{
+    return IsWithin(value, limits) ? nullptr : GetCurrentLengthComplaint(mode, IsTooShort(value, limits));
+}
+
+/// A length is wrong only once both entries have it: until then the second is still being typed.
+const char* FindNewFault(const pin_dialog_mode& mode, std::string_view value, std::string_view confirmation,
+                         const value_limits& limits)
+{
+    if (IsTooShort(value, limits) && IsTooShort(confirmation, limits))
+        return GetNewLengthComplaint(mode, true);
+    if (IsTooLong(value, limits) && IsTooLong(confirmation, limits))
+        return GetNewLengthComplaint(mode, false);
+    return value != confirmation ? GetDifferenceComplaint(mode) : nullptr;
+}
+
+} // namespace
+
+std::string_view TrimValue(const void* value, size_t room)
+{
+    const std::string_view whole(static_cast<const char*>(value), room);
+    return whole.substr(0, whole.find_last_not_of('\0') + 1);
+}
+
+entry_verdict CheckEntry(const pin_dialog_mode& mode, const entered_values& entered, bool isNewEdited)
+{
+    const auto& [current, fresh, confirmation] = entered.values;
+    const char* currentFault = current ? FindCurrentFault(mode, *current, entered.currentLimits) : nullptr;
+    const char* newFault = fresh ? FindNewFault(mode, *fresh, confirmation.value_or(""), entered.newLimits) : nullptr;
+
+    const char* first = isNewEdited ? newFault : currentFault;
+    const char* second = isNewEdited ? currentFault : newFault;
+    const char* fault = first != nullptr ? first : second;
+    return {fault == nullptr, fault == nullptr ? kUsableStatus : status_line{STATUS_WARNING, fault}};
+}

@@ -1,0 +1,16 @@
+/// Entry fields show a mask character for each byte of their value; an edit of the field is carried over to the value.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+
+/// Nobody can type it: the key leaves the field.
+constexpr wchar_t kMaskCharacter = L'\t';
+
+/// The length of a value in its room, which is zero behind it.
+size_t GetValueLength(const uint8_t* value, size_t room);
+
+/// Changes the value as the user has just changed the field: `text` holds mask characters and what was typed or pasted.
+/// False when the value can't take it, and then it stays as it was.
+bool ApplyEdit(uint8_t* value, size_t room, std::wstring_view text, size_t cursor);

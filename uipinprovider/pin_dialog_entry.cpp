@@ -1,0 +1,140 @@
+/// The values that the user types: kept behind the fields, and checked at every key.
+#include "uipinprovider/pin_dialog.h"
+
+#include "pinui/ui_pin_manager_core.h"
+#include "uipinprovider/entry_validation.h"
+#include "uipinprovider/masked_entry.h"
+
+#include <wx/button.h>
+#include <wx/checkbox.h>
+#include <wx/hyperlink.h>
+#include <wx/sizer.h>
+#include <wx/statbmp.h>
+#include <wx/textctrl.h>
+
+#include <algorithm>
+
+void CUIPinProviderWx::bindControls()
+{
+    for (const auto& entry : m_controls.entries)
+        if (entry.field != nullptr)
+            entry.field->Bind(wxEVT_TEXT, &CUIPinProviderWx::OnFieldText, this);
+    if (m_controls.cacheOption != nullptr)
+        m_controls.cacheOption->Bind(wxEVT_CHECKBOX, &CUIPinProviderWx::OnCacheOption, this);
+    if (m_controls.ok != nullptr)
+        m_controls.ok->Bind(wxEVT_BUTTON, &CUIPinProviderWx::OnOkClick, this);
+    if (m_controls.cancel != nullptr) {
+        m_controls.cancel->Bind(wxEVT_BUTTON, &CUIPinProviderWx::OnCancelClick, this);
+        SetEscapeId(m_controls.cancel->GetId());
+    }
+    if (m_controls.detailsLabel != nullptr)
+        m_controls.detailsLabel->Bind(wxEVT_HYPERLINK, &CUIPinProviderWx::OnDetailsToggle, this);
+}
+
+CUIPinProviderWx::value_room CUIPinProviderWx::getValue(EPinEntry entry)
+{
+    if (entry == PIN_ENTRY_CONFIRMATION)
+        return {m_confirmation.data(), m_confirmation.size()};
+    uint64_t size;
+    const uint64_t id = entry == PIN_ENTRY_NEW ? UI_PIN_PP_VALUE_NEW : UI_PIN_PP_VALUE_CURRENT;
+    const uint8_t* value = m_manager.load()->GetParamBinary(id, &size);
+    // Changed in place: no copy is left behind, and none has to be stored at every key.
+    return {const_cast<uint8_t*>(value), size};
+}
+
+void CUIPinProviderWx::OnFieldText(wxCommandEvent& event)
+{
+    event.Skip();
+    const auto isEdited = [&](const auto& entry) {
+        return entry.field != nullptr && entry.field->GetId() == event.GetId();
+    };
+    const auto& entries = m_controls.entries;
+    const auto edited = std::find_if(std::begin(entries), std::end(entries), isEdited);
+    if (m_manager == nullptr || edited == std::end(entries))
+        return;
+
+    const auto entry = static_cast<EPinEntry>(edited - entries);
+    const value_room value = getValue(entry);
+    const long cursor = edited->field->GetInsertionPoint();
+    {
+        const wxString text = edited->field->GetValue();
+        const std::wstring_view typed(text.wc_str(), text.length());
+        const CScopedWipe wipe(const_cast<wchar_t*>(typed.data()), typed.size() * sizeof(wchar_t));
+        ApplyEdit(value.data, value.size, typed, static_cast<size_t>(cursor));
+    }
+    edited->field->ChangeValue(wxString(kMaskCharacter, GetValueLength(value.data, value.size)));
+    edited->field->SetInsertionPoint(cursor);
+    validateEntry(entry != PIN_ENTRY_CURRENT);
+}
+
+void CUIPinProviderWx::validateEntry(bool isNewEdited)
+{
+    const CUIPinManagerCore& manager = *m_manager;
+    const auto getLimits = [&](uint64_t minId, uint64_t maxId) {
+        bool hasMax;
+        const uint64_t max = manager.GetParamLong(maxId, &hasMax);
+        return value_limits{manager.GetParamLong(minId), hasMax ? max : UINT64_MAX};
+    };
+    entered_values entered;
+    entered.currentLimits = getLimits(UI_PIN_PP_VALUE_CURRENT_MIN_SIZE, UI_PIN_PP_VALUE_CURRENT_MAX_SIZE);
+    entered.newLimits = getLimits(UI_PIN_PP_VALUE_NEW_MIN_SIZE, UI_PIN_PP_VALUE_NEW_MAX_SIZE);
+    for (const EPinEntry entry : {PIN_ENTRY_CURRENT, PIN_ENTRY_NEW, PIN_ENTRY_CONFIRMATION}) {
+        const value_room value = getValue(entry);
+        if (m_controls.entries[entry].field != nullptr)
+            entered.values[entry] = TrimValue(value.data, value.size);
+    }
+
+    const bool isCacheUsed = hasCacheFlag(UI_PIN_PP_FLAG_CACHE_VALID) && m_controls.cacheOption != nullptr &&
+                             m_controls.cacheOption->GetValue();
+    const entry_verdict verdict = CheckEntry(m_mode, entered, isNewEdited);
+    const bool isUsable = verdict.isUsable || isCacheUsed;
+    enableOk(isUsable, isUsable ? wxColour(0, 180, 160) : wxColour(195, 195, 195));
+    if (isCacheUsed)
+        updateStatus(false);
+    else
+        showStatus(verdict.status);
+}
+
+void CUIPinProviderWx::enableOk(bool enable, const wxColour& background)
+{
+    if (m_controls.ok == nullptr || m_controls.cancel == nullptr)
+        return;
+    m_controls.ok->Enable(enable);
+    m_controls.ok->SetBackgroundColour(background);
+    (enable ? m_controls.ok : m_controls.cancel)->SetDefault();
+}
+
+void CUIPinProviderWx::clearFields()
+{
+    for (const auto& entry : m_controls.entries)
+        if (entry.field != nullptr)
+            entry.field->ChangeValue(wxEmptyString);
+}
+
+void CUIPinProviderWx::wipeValues()
+{
+    for (const EPinEntry entry : {PIN_ENTRY_CURRENT, PIN_ENTRY_NEW, PIN_ENTRY_CONFIRMATION}) {
+        const value_room value = getValue(entry);
+        SecureWipe(value.data, value.size);
+    }
+}
+
+void CUIPinProviderWx::focusEntry()
+{
+    wxWindow* const candidates[] = {m_controls.entries[PIN_ENTRY_CURRENT].field,
+                                    m_controls.entries[PIN_ENTRY_NEW].field, m_controls.ok, m_controls.cancel};
+    for (wxWindow* candidate : candidates)
+        if (candidate != nullptr && candidate->IsEnabled() && candidate->IsShown())
+            return candidate->SetFocus();
+}
+
+void CUIPinProviderWx::OnDetailsToggle(wxCommandEvent& event)
+{
+    event.Skip();
+    m_areDetailsShown = !m_areDetailsShown;
+    m_controls.detailsLine->Show(m_areDetailsShown);
+    m_controls.detailsLabel->SetLabel((m_areDetailsShown ? _("hide information") : _("more information")) + " ...");
+    m_controls.detailsButton->SetBitmap(m_areDetailsShown ? m_upImage : m_downImage);
+    m_controls.details->ShowItems(m_areDetailsShown);
+    GetSizer()->SetSizeHints(this);
+}
