@@ -42,7 +42,7 @@ public:
     bool resize(const c_ias_applet_key_rsa& key, uint16_t bits);
     bool invalidate(const c_ias_applet_key& key);
     bool generate_key_pair(const c_ias_applet_key& key);
-    /// From the CPLC, which is read once.
+    /// From the CPLC, unless that was read before.
     bool get_card_serial(uint8_t (&serial)[kCplcSerialLength]);
     /// How often the card was reset and this applet selected, and the identifier of the selected applet.
     bool get_reset_select_info(uint16_t* resets, uint16_t* selects, void* identifier, uint64_t capacity,

@@ -46,22 +46,23 @@ bool c_ias_applet::get_data(c_ias_data& object, bool log)
     const uint16_t tag = object.get_tag();
     const s_ias_command command{0x00, 0xCA, static_cast<uint8_t>(tag >> 8), static_cast<uint8_t>(tag), {}, kLeAll};
     CBuffer answer;
-    return send(log ? __func__ : nullptr, command, &answer) &&
-           check(object.decode(answer.GetData(), answer.GetLength()), kScardUnexpected);
+    if (!send(log ? __func__ : nullptr, command, &answer) ||
+        !check(object.decode(answer.GetData(), answer.GetLength()), kScardUnexpected))
+        return false;
+    const uint8_t* serial = nullptr;
+    uint64_t length = 0;
+    if (object.get_item(kCplcSerial, &serial, &length)) {
+        memcpy(m_serial, serial, length);
+        m_has_serial = true;
+    }
+    return true;
 }
 
 bool c_ias_applet::get_card_serial(uint8_t (&serial)[kCplcSerialLength])
 {
-    if (!m_has_serial) {
-        c_ias_data_cplc cplc;
-        const uint8_t* data = nullptr;
-        uint64_t length = 0;
-        if (!get_data(cplc))
-            return false;
-        cplc.get_item(kCplcSerial, &data, &length);
-        memcpy(m_serial, data, length);
-        m_has_serial = true;
-    }
+    c_ias_data_cplc cplc;
+    if (!m_has_serial && !get_data(cplc))
+        return false;
     memcpy(serial, m_serial, sizeof serial);
     return finish(0);
 }

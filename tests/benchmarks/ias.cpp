@@ -1,11 +1,16 @@
-/// What the card layers cost beside the same command sent by hand. A card in a reader takes far longer: some 80 us for
-/// the way through the service alone.
+/// What the card layers cost beside the same command sent by hand: in process, where nothing else takes time, and
+/// through the PC/SC service, where the card in the first reader is asked (see tests/card/README.md for one in
+/// software).
+#include "reader/channel_pcsc.h"
 #include "tests/card/ias_card.h"
 #include "tests/ias/connected_applet.h"
 
 #include <benchmark/benchmark.h>
+#include <winscard.h>
 
 namespace {
+
+constexpr uint8_t kPinState[] = {0x00, 0x20, 0x00, 0x81, 0x00};
 
 /// Answers at once, so that only the layers count.
 class QuickCard final : public SimulatedCard
@@ -28,18 +33,16 @@ void Require(bool good)
         abort(); // a failure would be fast
 }
 
-void CommandByHand(benchmark::State& state)
+void InProcessByHand(benchmark::State& state)
 {
     ConnectedApplet on(std::make_shared<QuickCard>());
     for (auto _ : state) {
-        const uint8_t bytes[] = {0x00, 0x20, 0x00, 0x81, 0x00};
-        const CBuffer command(bytes, sizeof bytes, true);
         CBuffer answer;
-        Require(on.channel.Transmit(on.connection.get(), command, answer) && answer.GetData()[0] == 0x90);
+        Require(on.channel.Transmit(on.connection.get(), CBuffer(kPinState, sizeof kPinState, true), answer));
     }
 }
 
-void Command(benchmark::State& state)
+void InProcess(benchmark::State& state)
 {
     ConnectedApplet on(std::make_shared<QuickCard>());
     bool verified = false;
@@ -47,35 +50,74 @@ void Command(benchmark::State& state)
         Require(on.applet.pin_verify_status(0x81, &verified));
 }
 
-/// Most of it is the card's own work, which is the same.
-void CardCommand(benchmark::State& state)
+/// Both sides of secure messaging, the card's too.
+void InProcessProtected(benchmark::State& state)
 {
     const auto card = std::make_shared<IasCard>(IasProfile());
     const Bytes id = card->applicationId();
     ConnectedApplet on(card);
-    Require(on.applet.select_file_name(id.data(), id.size()) && on.applet.select_file(0x0010));
-    if (state.range(0) != 0) {
-        Require(on.applet.mutual_authenticate(1));
-        on.provider.set_flags(kSmOn);
-    }
-    CBuffer data;
+    bool verified = false;
+    Require(on.applet.select_file_name(id.data(), id.size()) && on.applet.mutual_authenticate(1));
+    on.provider.set_flags(kSmOn);
     for (auto _ : state)
-        Require(on.applet.read_binary(0, 12, data));
+        Require(on.applet.pin_verify_status(0x81, &verified));
 }
 
-void Protect(benchmark::State& state)
+struct CardInReader
 {
-    c_ias_aes_provider provider;
-    const uint8_t data[220] = {};
-    CBuffer frame;
-    Require(provider.begin_session("agreed", 6, 16, 0));
-    for (auto _ : state)
-        Require(provider.wrap({0x00, 0xD6, 0x00, 0x00, {data, sizeof data}}, frame));
+    explicit CardInReader(benchmark::State& state)
+    {
+        DWORD size = sizeof name;
+        if (SCardEstablishContext(SCARD_SCOPE_USER, nullptr, nullptr, &context) != SCARD_S_SUCCESS ||
+            SCardListReaders(context, nullptr, name, &size) != SCARD_S_SUCCESS ||
+            SCardConnect(context, name, SCARD_SHARE_SHARED, SCARD_PROTOCOL_T1, &card, &protocol) != SCARD_S_SUCCESS)
+            state.SkipWithError("no card in the first reader");
+    }
+    ~CardInReader()
+    {
+        SCardDisconnect(card, SCARD_LEAVE_CARD);
+        SCardReleaseContext(context);
+    }
+
+    char name[1024] = "";
+    SCARDCONTEXT context = 0;
+    SCARDHANDLE card = 0;
+    DWORD protocol = 0;
+};
+
+void ThroughServiceByHand(benchmark::State& state)
+{
+    CardInReader reader(state);
+    for (auto _ : state) {
+        uint8_t answer[258];
+        DWORD size = sizeof answer;
+        Require(SCardTransmit(reader.card, SCARD_PCI_T1, kPinState, sizeof kPinState, nullptr, answer, &size) ==
+                SCARD_S_SUCCESS);
+    }
 }
 
-BENCHMARK(CommandByHand);
-BENCHMARK(Command);
-BENCHMARK(CardCommand)->ArgName("protected")->Arg(0)->Arg(1);
-BENCHMARK(Protect);
+void ThroughService(benchmark::State& state)
+{
+    CardInReader reader(state);
+    CChannelPCSC channel;
+    CChannelManager manager;
+    manager.RegisterChannel(&channel, false);
+    channel.Open(CHANNEL_SCOPE_USER);
+    const std::unique_ptr<CCardConnection> connection(
+        channel.Connect(reader.name, CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T1));
+    c_ias_applet applet(&channel, connection.get());
+    bool verified = false;
+    for (auto _ : state) {
+        applet.pin_verify_status(0x81, &verified);
+        Require(applet.get_last_sw() != 0);
+    }
+    channel.Disconnect(connection.get(), CHANNEL_CARD_LEAVE);
+}
+
+BENCHMARK(InProcessByHand);
+BENCHMARK(InProcess);
+BENCHMARK(InProcessProtected);
+BENCHMARK(ThroughServiceByHand)->UseRealTime();
+BENCHMARK(ThroughService)->UseRealTime();
 
 } // namespace

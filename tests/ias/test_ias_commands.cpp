@@ -101,6 +101,14 @@ const Operation kOperations[] = {
      },
      {"00CADF3500"},
      {"DF3502BB809000"}},
+    {"read the serial number once",
+     [](auto& a) {
+         c_ias_data_cplc cplc;
+         uint8_t serial[8];
+         return a.get_data(cplc) && a.get_card_serial(serial) && serial[0] == 0x60 && serial[7] == 0x01;
+     },
+     {"00CA9F7F00"},
+     {"9F7F2A000100020003709004006031000000010001" + repeat("00", 24) + "9000"}},
     {"read a PIN object",
      [](auto& a) {
          c_ias_applet_pin pin;
