@@ -5,6 +5,8 @@
 #include "ias/card_data.h"
 #include "ias/card_templates.h"
 
+class c_ias_aes_provider;
+
 /// Each operation returns true on success; otherwise get_last_error tells why, and get_last_sw what the card said. One
 /// thread at a time.
 class c_ias_applet : public c_ias_applet_transport
@@ -100,7 +102,7 @@ private:
     bool read_object(c_ias_applet_object& object, unsigned long error);
     bool send_pins(const char* name, const s_ias_command& command, CByteRun first, CByteRun second);
     bool ask(const char* name, const s_ias_command& command, bool* answer);
-    bool authenticate_mutually(int key_set, class c_ias_aes_provider* provider);
+    bool authenticate_mutually(int key_set, c_ias_aes_provider* provider);
 
     uint8_t m_serial[kCplcSerialLength] = {};
     bool m_has_serial = false;
