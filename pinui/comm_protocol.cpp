@@ -237,3 +237,18 @@ bool CCommProtocol::PutFrame(const TLV& body, CCommDataBlob& out)
     memcpy(out.GetData() + kPrefixSize, body.GetData(), body.GetSize());
     return true;
 }
+
+bool CCommProtocol::AnswerRequest(CCommDataBlob& in, CCommDataBlob& out, const CExecute& execute)
+{
+    TLV request;
+    uint32_t command;
+    uint32_t sequence;
+    uint32_t processId;
+    CAttributeStore list;
+    if (!GetFrameBody(in, request) || !ParseRequest(request, &command, &sequence, &processId, &list))
+        return false;
+    const std::optional<uint32_t> status = execute(command, list);
+    TLV response;
+    return status && BuildResponse(command | COMM_CMD_RESPONSE_FLAG, sequence, processId, *status, &list, response) &&
+           PutFrame(response, out);
+}

@@ -7,6 +7,8 @@
 #include "pinui/tlv_items.h"
 
 #include <cstdint>
+#include <functional>
+#include <optional>
 
 enum ECommCommand : uint32_t
 {
@@ -76,4 +78,9 @@ public:
     /// Borrows the body; false for a frame without one, or with anything but whole items.
     static bool GetFrameBody(CCommDataBlob& in, TLV& body);
     static bool PutFrame(const TLV& body, CCommDataBlob& out);
+
+    /// Executes a request and gives its status. The list brings the request's attributes and takes the response's.
+    /// Nothing: the request gets no response.
+    using CExecute = std::function<std::optional<uint32_t>(uint32_t command, CAttributeStore& list)>;
+    static bool AnswerRequest(CCommDataBlob& in, CCommDataBlob& out, const CExecute& execute);
 };

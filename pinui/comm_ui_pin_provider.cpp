@@ -1,7 +1,6 @@
 #include "pinui/comm_ui_pin_provider.h"
 
 #include "common/log.h"
-#include "common/thread.h"
 #include "pinui/comm_address.h"
 #include "pinui/ui_pin_manager_core.h"
 
@@ -18,30 +17,6 @@ void Pause(uint32_t milliseconds) { poll(nullptr, 0, static_cast<int>(millisecon
 const char* ToWord(bool value) { return value ? "TRUE" : "FALSE"; }
 
 } // namespace
-
-/// Serves the program's OK and cancel.
-class CCommUIPinProvider::CCommEventThread final : public CTThread
-{
-public:
-    explicit CCommEventThread(CCommUIPinProvider& provider) : m_provider(provider) {}
-    ~CCommEventThread() override
-    {
-        Wait(5000); // a PIN may still be on its way to the card
-        Terminate();
-    }
-
-private:
-    uint64_t Entry() override
-    {
-        CCommServer& server = *m_provider.m_eventServer;
-        if (!server.Listen(&m_provider))
-            LogPrint(LOG_ERROR, "Listen [ 0x%.8lx ( %d ) ].\n", server.GetLastError(),
-                     static_cast<int>(server.GetLastError()));
-        return 0;
-    }
-
-    CCommUIPinProvider& m_provider;
-};
 
 CCommUIPinProvider::CCommUIPinProvider(const char* programPath, const pin_program_times& times)
     : CUIPinProvider(false), m_programPath(programPath != nullptr ? programPath : ""), m_times(times)
@@ -111,7 +86,7 @@ uint64_t CCommUIPinProvider::OpenChannels()
     };
     if (!m_eventServer->Initialize())
         return report("ChannelEvent::Initialize", m_eventServer->GetLastError());
-    m_eventThread.reset(new (std::nothrow) CCommEventThread(*this));
+    m_eventThread.reset(new (std::nothrow) CCommServerThread("CCommEventThread", *m_eventServer, *this));
     if (m_eventThread == nullptr || !m_eventThread->Start())
         return 8;
     if (!m_notifyClient.Connect())
@@ -308,22 +283,13 @@ bool CCommUIPinProvider::DataReadCheck(CCommDataBlob& in, uint64_t received)
 bool CCommUIPinProvider::DataExecute(CCommDataBlob& in, CCommDataBlob& out)
 {
     LogEnter("CCommUIPinProvider::DataExecute(%p,%p)\n", &in, &out);
-    TLV request;
-    TLV response;
-    uint32_t command;
-    uint32_t sequence;
-    uint32_t processId;
-    CAttributeStore values;
-    const bool isAnswered = GetFrameBody(in, request) &&
-                            ParseRequest(request, &command, &sequence, &processId, &values) &&
-                            BuildResponse(command | COMM_CMD_RESPONSE_FLAG, sequence, processId,
-                                          Answer(command, values), nullptr, response) &&
-                            PutFrame(response, out);
+    const bool isAnswered =
+        AnswerRequest(in, out, [this](uint32_t command, CAttributeStore& values) { return Answer(command, values); });
     LogLeave("CCommUIPinProvider::DataReadCheck( %s )\n", ToWord(isAnswered));
     return isAnswered;
 }
 
-uint32_t CCommUIPinProvider::Answer(uint32_t command, const CAttributeStore& values)
+uint32_t CCommUIPinProvider::Answer(uint32_t command, CAttributeStore& values)
 {
     if (command != COMM_CMD_OK && command != COMM_CMD_CANCEL) {
         LogPrint(LOG_WARNING, "Unexpected command : 0x%.8x (%d)\n", command, static_cast<int>(command));
@@ -333,6 +299,7 @@ uint32_t CCommUIPinProvider::Answer(uint32_t command, const CAttributeStore& val
     if (manager == nullptr)
         return COMM_STATUS_REFUSED; // no dialog has been asked for yet
     TakeValues(values, nullptr);
+    values.RemoveAll();
     const bool accepted = command == COMM_CMD_OK ? manager->OnOK() : manager->OnCancel();
     return accepted ? COMM_STATUS_OK : COMM_STATUS_REFUSED;
 }

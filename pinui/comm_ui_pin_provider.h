@@ -3,7 +3,7 @@
 
 #include "common/mutex.h"
 #include "pinui/comm_protocol.h"
-#include "pinui/comm_server.h"
+#include "pinui/comm_server_thread.h"
 #include "pinui/pin_program_process.h"
 #include "pinui/ui_pin_provider.h"
 
@@ -46,8 +46,6 @@ public:
     bool DataExecute(CCommDataBlob& in, CCommDataBlob& out) override;
 
 private:
-    class CCommEventThread;
-
     uint64_t StartConversation(CUIPinManagerCore& manager);
     uint64_t OpenChannels();
     uint64_t SendParameters(const CUIPinManagerCore& manager);
@@ -62,7 +60,7 @@ private:
     /// Tells something on the notify channel and reads no answer.
     void Announce(uint64_t event);
     void TakeValues(const CAttributeStore& values, int* result);
-    uint32_t Answer(uint32_t command, const CAttributeStore& values);
+    uint32_t Answer(uint32_t command, CAttributeStore& values);
 
     const std::string m_programPath;
     const pin_program_times m_times;
@@ -70,7 +68,7 @@ private:
     CPinProgramProcess m_program;
 
     std::optional<CCommServer> m_eventServer;
-    std::unique_ptr<CCommEventThread> m_eventThread;
+    std::unique_ptr<CCommServerThread> m_eventThread;
     CCommClient m_commandClient; // for the thread that runs the dialog
     CCommClient m_notifyClient;  // for all threads, under the lock
     CTMutex m_notifyLock;
