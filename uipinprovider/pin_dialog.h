@@ -7,8 +7,6 @@
 
 #include <wx/bitmap.h>
 #include <wx/dialog.h>
-#include <wx/intl.h>
-#include <wx/thread.h>
 #include <wx/timer.h>
 
 class wxButton;
@@ -32,10 +30,6 @@ private:
     uint64_t m_value;
 };
 
-wxDECLARE_EVENT(wxEVT_PIN_ENTRY_TIMER_START, wxCommandEvent);
-wxDECLARE_EVENT(wxEVT_PIN_PAD_TIMER_START, wxCommandEvent);
-wxDECLARE_EVENT(wxEVT_PIN_PAD_FINISH, wxCommandEvent);
-wxDECLARE_EVENT(wxEVT_FORCE_STOP, wxCommandEvent);
 wxDECLARE_EVENT(wxEVT_CHANNEL_NOTIFY, wxThreadEvent);
 
 /// The controls that change after they were made; null where the dialog has none.
@@ -96,8 +90,9 @@ public:
     void OnEvent(uint64_t id, const void* data, uint64_t length) override;
 
 protected:
-    /// Cuts the value behind its last character; `length` gets the room that it had. False without a value.
-    bool trimParamValue(uint64_t id, uint64_t* length);
+    /// Cuts the value behind its last character; `room` gets the size that it had. False without a value.
+    bool trimParamValue(uint64_t id, uint64_t* room);
+    void createWindow();
 
     // --- Events and timers (pin_dialog_events.cpp)
 
@@ -113,13 +108,21 @@ protected:
     void OnCloseWindow(wxCloseEvent& event);
     void OnKeyDown(wxKeyEvent& event);
     void OnPinEntryTimeout(wxTimerEvent& event);
-    void OnPinEntryTimerStart(wxCommandEvent& event);
-    void OnPinPadTimerStart(wxCommandEvent& event);
-    void OnPinPadFinish(wxCommandEvent& event);
-    void OnForceStop(wxCommandEvent& event);
     void OnChannelNotifyEvent(wxThreadEvent& event);
     void OnOkClick(wxCommandEvent& event);
     void OnCancelClick(wxCommandEvent& event);
+
+    // What a notification of the PIN pad or of the token leads to.
+    void OnPinPadKey(uint64_t key, uint64_t entry);
+    void OnPinPadComplaint(const wxString& text);
+    void OnPinPadFinish();
+    void OnForceStop();
+
+    /// Asks the card module about the entered values.
+    bool confirmValues();
+    void restartEntryTimer();
+    /// Ends Exec with an EUIPinResult; the first one counts.
+    void endRun(int result);
 
     // --- The rows that the mode needs (pin_dialog_layout.cpp). Frames and lines are windows too: nothing is painted.
 
@@ -189,9 +192,6 @@ protected:
     wxTimer m_cacheTimer;
     wxTimer m_countdownTimer;
 
-    wxMutex m_runMutex; // held while the dialog runs
-    wxLocale m_locale;
-
     wxBitmap m_statusIcons[STATUS_ICON_COUNT];
     wxBitmap m_upImage, m_downImage, m_arrowImage, m_noArrowImage;
 
@@ -199,6 +199,5 @@ private:
     wxWindow* m_parentWindow;
     int m_caller;
 
-    wxDECLARE_DYNAMIC_CLASS(CUIPinProviderWx);
     wxDECLARE_EVENT_TABLE();
 };

@@ -1,0 +1,3 @@
+#include "uipinprovider/main_app.h"
+
+wxIMPLEMENT_APP(wxMainApp);

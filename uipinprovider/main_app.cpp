@@ -1,0 +1,97 @@
+#include "uipinprovider/main_app.h"
+
+#include "common/log_from_config.h"
+#include "common/logger.h"
+#include "editions/edition.h"
+#include "uipinprovider/comm_ui_pin_manager.h"
+#include "uipinprovider/pin_dialog.h"
+
+#include <string>
+#include <wx/cmdline.h>
+#include <wx/image.h>
+
+namespace {
+
+constexpr const char* kVersion = "2.7.25.0728";
+constexpr const char* kCallerOption = "caller";
+constexpr const char* kCustomerOption = "customer";
+constexpr const char* kCustomer = "MD"; // the only one
+
+} // namespace
+
+wxMainApp::wxMainApp() : m_logger(InitLogFromConfig(kEdition.configPath, "LogP11PinProvider"))
+{
+    g_pLogger = m_logger.get();
+    LogPrint(LOG_INFO, "**** START %s v [%s] ****\n", kEdition.moduleName, kVersion);
+    LogEnter("wxMainApp::wxMainApp()\n");
+    LogLeave("wxMainApp::wxMainApp( )\n");
+}
+
+wxMainApp::~wxMainApp()
+{
+    LogEnter("wxMainApp::~wxMainApp()\n");
+    LogLeave("wxMainApp::~wxMainApp( )\n");
+    LogPrint(LOG_INFO, "**** STOP %s v [%s] ****\n", kEdition.moduleName, kVersion);
+    g_pLogger = nullptr;
+}
+
+void wxMainApp::OnInitCmdLine(wxCmdLineParser& parser)
+{
+    LogEnter("wxMainApp::OnInitCmdLine(%p)\n", &parser);
+    parser.SetSwitchChars("-");
+    parser.AddOption("i", kCallerOption, "Calling process ID", wxCMD_LINE_VAL_NUMBER);
+    parser.AddOption("c", kCustomerOption, "Customer name", wxCMD_LINE_VAL_STRING);
+    LogLeave("wxMainApp::OnInitCmdLine( )\n");
+}
+
+bool wxMainApp::OnCmdLineParsed(wxCmdLineParser& parser)
+{
+    LogEnter("wxMainApp::OnCmdLineParsed(%p)\n", &parser);
+    bool isAccepted = parser.Found(kCallerOption, &m_caller) && m_caller >= 1 && m_caller <= INT32_MAX;
+    if (isAccepted)
+        LogPrint(LOG_INFO, "Caller ID: %ld ( 0x%.8lx )\n", m_caller, m_caller);
+    else
+        LogPrint(LOG_ERROR, "Caller ID not found!\n");
+
+    wxString customer;
+    if (parser.Found(kCustomerOption, &customer)) {
+        if (customer == kCustomer) {
+            LogPrint(LOG_INFO, "Customer : %s\n", kCustomer);
+            m_customer = customer;
+        } else {
+            LogPrint(LOG_ERROR, "Unsupported customer (%s)\n", customer.ToAscii().data());
+            isAccepted = false;
+        }
+    }
+    LogLeave("wxMainApp::OnInit( %s )\n", TrueFalse(isAccepted));
+    return isAccepted;
+}
+
+bool wxMainApp::OnInit()
+{
+    LogEnter("wxMainApp::OnInit()\n");
+    if (wxApp::OnInit()) {
+        wxSetAssertHandler(nullptr);
+        for (wxImageHandler* handler :
+             {static_cast<wxImageHandler*>(new wxXPMHandler), static_cast<wxImageHandler*>(new wxPNGHandler),
+              static_cast<wxImageHandler*>(new wxJPEGHandler), static_cast<wxImageHandler*>(new wxGIFHandler)})
+            wxImage::AddHandler(handler);
+
+        CUIPinProviderWx dialog(nullptr, static_cast<int>(m_caller));
+        CCommUIPinManager manager; // ends before its dialog
+        manager.SetParam(COMM_PROVIDER_PARAM_CALLER_ID, std::to_string(m_caller).c_str());
+        if (!m_customer.empty())
+            manager.SetParam(COMM_PROVIDER_PARAM_CUSTOMER, kCustomer);
+        manager.Run(&dialog);
+    }
+    LogLeave("wxMainApp::OnInit( %s )\n", TrueFalse(false));
+    return false;
+}
+
+int wxMainApp::OnExit()
+{
+    LogEnter("wxMainApp::OnExit()\n");
+    const int result = wxApp::OnExit();
+    LogLeave("wxMainApp::OnExit( %d )\n", result);
+    return result;
+}
