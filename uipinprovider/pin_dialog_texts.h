@@ -7,7 +7,9 @@
 #include <string>
 
 /// Marks a text for the catalogues.
+#ifndef N_ // as the toolkit has it
 #define N_(text) text
+#endif
 
 /// The window's title and the operation's name.
 const char* GetTitleText(const pin_dialog_mode& mode);

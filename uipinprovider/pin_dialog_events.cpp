@@ -1,0 +1,250 @@
+/// What the open PIN dialog does on its buttons, its timers and the card module's notifications.
+#include "uipinprovider/pin_dialog.h"
+
+#include "common/attribute_store.h"
+#include "common/log.h"
+#include "pinui/ui_pin_manager_core.h"
+#include "uipinprovider/masked_entry.h"
+
+#include <algorithm>
+#include <climits>
+#include <wx/button.h>
+#include <wx/checkbox.h>
+#include <wx/intl.h>
+#include <wx/textctrl.h>
+
+namespace {
+
+constexpr int kPadMessageTime = 3000; // ms
+constexpr int kSecond = 1000;
+
+} // namespace
+
+wxBEGIN_EVENT_TABLE(CUIPinProviderWx, wxDialog) EVT_INIT_DIALOG(CUIPinProviderWx::OnInitDialog)
+    EVT_CLOSE(CUIPinProviderWx::OnCloseWindow)
+        EVT_CHAR_HOOK(CUIPinProviderWx::OnKeyDown) // key-down events stay with the focused field
+    EVT_TIMER(wxID_ANY, CUIPinProviderWx::OnPinEntryTimeout)
+        EVT_THREAD(wxID_ANY, CUIPinProviderWx::OnChannelNotifyEvent) wxEND_EVENT_TABLE()
+
+            void CUIPinProviderWx::OnInitDialog(wxInitDialogEvent& event)
+{
+    LogEnter("CUIPinProviderWx::OnInitDialog()\n");
+    event.Skip();
+    LogLeave("CUIPinProviderWx::OnInitDialog( )\n");
+}
+
+void CUIPinProviderWx::endRun(int result)
+{
+    if (IsModal())
+        EndModal(result);
+}
+
+// --- The buttons and the close box. The toolkit's own handlers would end the dialog with results of theirs.
+
+void CUIPinProviderWx::OnOkClick(wxCommandEvent&)
+{
+    LogEnter("CUIPinProviderWx::OnOkClick()\n");
+    m_entryTimer.Stop();
+    const bool accepted = confirmValues();
+    if (accepted) {
+        endRun(UI_PIN_PP_RESULT_OK);
+    } else {
+        // The tries left come as a notification, which is already in the queue.
+        clearFields();
+        wipeValues();
+        enableOk(false, wxColour(209, 237, 235));
+        focusEntry();
+        restartEntryTimer();
+    }
+    LogLeave("CUIPinProviderWx::OnOkClick( %s )\n", accepted ? "TRUE" : "FALSE");
+}
+
+bool CUIPinProviderWx::confirmValues()
+{
+    const bool hasCurrent = m_controls.entries[PIN_ENTRY_CURRENT].field != nullptr;
+    const bool hasNew = m_controls.entries[PIN_ENTRY_NEW].field != nullptr;
+    CUIPinManagerCore& manager = *m_manager;
+    uint64_t currentRoom = 0;
+    uint64_t newRoom = 0;
+    bool accepted = !hasNew || trimParamValue(UI_PIN_PP_VALUE_NEW, &newRoom);
+    if (accepted && hasCurrent) {
+        const bool isCached = (manager.GetParamLong(UI_PIN_PP_OPERATION) & UI_PIN_PP_FLAG_CACHE_VALID) != 0;
+        accepted = trimParamValue(UI_PIN_PP_VALUE_CURRENT, &currentRoom) || isCached;
+        accepted = accepted && manager.OnOK();
+    }
+    if (!accepted) {
+        if (currentRoom > 0)
+            manager.SetParam(UI_PIN_PP_VALUE_CURRENT, nullptr, currentRoom);
+        if (newRoom > 0)
+            manager.SetParam(UI_PIN_PP_VALUE_NEW, nullptr, newRoom);
+    }
+    return accepted;
+}
+
+bool CUIPinProviderWx::trimParamValue(uint64_t id, uint64_t* room)
+{
+    CUIPinManagerCore& manager = *m_manager;
+    CAttributeStore copy; // storing the value frees its old bytes
+    *room = 0;
+    if (!manager.CopyParam(id, copy))
+        return false;
+    const uint8_t* value = copy.GetBinary(id, room);
+    const size_t length = GetValueLength(value, *room);
+    return manager.SetParam(id, value, length) && length > 0;
+}
+
+void CUIPinProviderWx::OnCancelClick(wxCommandEvent&)
+{
+    LogEnter("CUIPinProviderWx::OnCancelClick()\n");
+    const bool accepted = m_manager.load()->OnCancel();
+    if (accepted) {
+        m_entryTimer.Stop();
+        bool areTriesKnown;
+        const uint64_t tries = m_manager.load()->GetParamLong(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS, &areTriesKnown);
+        endRun(areTriesKnown && tries == 0 ? UI_PIN_PP_RESULT_LOCKED : UI_PIN_PP_RESULT_CANCEL);
+    }
+    LogLeave("CUIPinProviderWx::OnCancelClick( %s )\n", accepted ? "TRUE" : "FALSE");
+}
+
+void CUIPinProviderWx::OnCloseWindow(wxCloseEvent&)
+{
+    LogEnter("CUIPinProviderWx::OnCloseWindow()\n");
+    // The window closes whatever the card module says, and never with the toolkit's own result.
+    const bool accepted = m_manager.load()->OnCancel();
+    for (wxTimer* timer : {&m_entryTimer, &m_cacheTimer, &m_countdownTimer})
+        timer->Stop();
+    endRun(UI_PIN_PP_RESULT_CANCEL);
+    LogLeave("CUIPinProviderWx::OnCloseWindow( %s )\n", accepted ? "TRUE" : "FALSE");
+}
+
+// --- Timers
+
+void CUIPinProviderWx::OnKeyDown(wxKeyEvent& event)
+{
+    restartEntryTimer();
+    event.Skip();
+}
+
+void CUIPinProviderWx::restartEntryTimer()
+{
+    m_entryTimer.Stop();
+    if (!m_mode.isPinPad && m_timeout > 0)
+        m_entryTimer.StartOnce(static_cast<int>(std::min<uint64_t>(m_timeout, INT_MAX)));
+}
+
+void CUIPinProviderWx::OnPinEntryTimeout(wxTimerEvent& event)
+{
+    LogEnter("CUIPinProviderWx::OnPinEntryTimeout()\n");
+    CUIPinManagerCore& manager = *m_manager;
+    switch (event.GetId()) {
+    case TIMER_ENTRY:
+        endRun(UI_PIN_PP_RESULT_TIMEOUT);
+        break;
+    case TIMER_PIN_PAD:
+        updateStatus(false);
+        break;
+    case TIMER_CACHE: {
+        m_countdownTimer.Stop();
+        if (m_controls.cacheOption != nullptr)
+            m_controls.cacheOption->SetValue(false);
+        wxCommandEvent unticked;
+        OnCacheOption(unticked);
+        manager.SetParam(UI_PIN_PP_OPERATION, manager.GetParamLong(UI_PIN_PP_OPERATION) & ~UI_PIN_PP_FLAG_CACHE_VALID);
+        break;
+    }
+    case TIMER_COUNTDOWN:
+        showCacheTime(--m_cacheSeconds);
+        m_countdownTimer.StartOnce(kSecond);
+        break;
+    }
+    LogLeave("CUIPinProviderWx::OnPinEntryTimeout( )\n");
+}
+
+// --- The card module's notifications
+
+void CUIPinProviderWx::OnChannelNotifyEvent(wxThreadEvent& event)
+{
+    LogEnter("CUIPinProviderWx::OnChannelNotifyEvent(%p)\n", &event);
+    const auto notification = event.GetPayload<wxChannelData>();
+    const uint64_t id = notification.GetId();
+    const uint64_t value = notification.GetValue();
+    switch (id) {
+    case UI_PIN_PP_VALUE_CURRENT_ATTAMPTS:
+        updateStatus(true);
+        clearFields();
+        markActiveField(1);
+        if (m_mode.isPinPad)
+            m_padTimer.StartOnce(kPadMessageTime);
+        break;
+    case UI_PIN_PP_EVENT_PINPAD_START:
+        restartEntryTimer();
+        break;
+    case UI_PIN_PP_EVENT_PINPAD_FINISH:
+        OnPinPadFinish();
+        break;
+    case UI_PIN_PP_EVENT_KEY_DIGIT:
+    case UI_PIN_PP_EVENT_KEY_BACKSPACE:
+    case UI_PIN_PP_EVENT_KEY_CLEAR:
+        OnPinPadKey(id, value);
+        break;
+    case UI_PIN_PP_EVENT_KEY_ENTER:
+        markActiveField(value + 2);
+        break;
+    case UI_PIN_PP_EVENT_NEW_VALUES_DIFFER:
+        OnPinPadComplaint(wxGetTranslation(GetDifferenceComplaint(m_mode)));
+        break;
+    case UI_PIN_PP_EVENT_BAD_LENGTH:
+        OnPinPadComplaint(_("Bad length of some entered value!"));
+        break;
+    case UI_PIN_PP_EVENT_FORCE_STOP:
+        OnForceStop();
+        break;
+    }
+    LogLeave("CUIPinProviderWx::OnChannelNotifyEvent( )\n");
+}
+
+void CUIPinProviderWx::OnPinPadKey(uint64_t key, uint64_t entry)
+{
+    restartEntryTimer();
+    if (key != UI_PIN_PP_EVENT_KEY_CLEAR && !m_pendingStatus.empty()) {
+        updateStatus(false);
+        m_pendingStatus.clear();
+    }
+    if (m_controls.entries[PIN_ENTRY_CURRENT].field == nullptr)
+        ++entry;
+    wxTextCtrl* field = entry < PIN_ENTRY_COUNT ? m_controls.entries[entry].field : nullptr;
+    if (field == nullptr)
+        return;
+    size_t length = field->GetValue().length();
+    if (key == UI_PIN_PP_EVENT_KEY_DIGIT)
+        ++length;
+    else
+        length = key == UI_PIN_PP_EVENT_KEY_CLEAR || length == 0 ? 0 : length - 1;
+    field->ChangeValue(wxString(kMaskCharacter, length));
+}
+
+void CUIPinProviderWx::OnPinPadComplaint(const wxString& text)
+{
+    m_pendingStatus = text;
+    showStatus(STATUS_ERROR, text);
+    clearFields();
+    const CUIPinManagerCore& manager = *m_manager;
+    if (m_mode.isPinPad && (manager.GetParamLong(UI_PIN_PP_DEVICE_HAS_DISPLAY) != 0 ||
+                            manager.GetParamLong(UI_PIN_PP_DEVICE_KEY_PRESSED_NOTIFY) == 0))
+        m_padTimer.StartOnce(kPadMessageTime);
+    markActiveField(1);
+}
+
+void CUIPinProviderWx::OnPinPadFinish()
+{
+    LogEnter("CUIPinProviderWx::OnPinPadFinish()\n");
+    endRun(UI_PIN_PP_RESULT_OK);
+    LogLeave("CUIPinProviderWx::OnPinPadFinish( )\n");
+}
+
+void CUIPinProviderWx::OnForceStop()
+{
+    LogEnter("CUIPinProviderWx::OnForceStop()\n");
+    endRun(UI_PIN_PP_RESULT_CANCEL);
+    LogLeave("CUIPinProviderWx::OnForceStop( )\n");
+}

@@ -1,0 +1,167 @@
+/// The PIN dialog as a provider: its language, its window and its run.
+#include "uipinprovider/pin_dialog.h"
+
+#include "common/log.h"
+#include "common/path_text.h"
+#include "pinui/ui_pin_manager_core.h"
+#include "uipinprovider/caller_window.h"
+#include "uipinprovider/catalog_language.h"
+#include "uipinprovider/images/window_icon.xpm"
+
+#include <cstring>
+#include <wx/app.h>
+#include <wx/icon.h>
+#include <wx/intl.h>
+#include <wx/sizer.h>
+#include <wx/translation.h>
+
+wxDEFINE_EVENT(wxEVT_CHANNEL_NOTIFY, wxThreadEvent);
+
+namespace {
+
+constexpr const char* kSharedCatalogs = "/usr/share/locale";
+
+/// Null when the system's language is none that the toolkit knows.
+const char* ChooseCatalog(const char* requested)
+{
+    LogPrint(LOG_INFO, "Requested language : %s\n", requested != nullptr ? requested : "");
+    if (requested != nullptr)
+        return GetRequestedCatalog(requested);
+    const wxLanguageInfo* system = wxLocale::GetLanguageInfo(wxLocale::GetSystemLanguage());
+    if (system == nullptr)
+        return nullptr;
+    LogPrint(LOG_INFO, "System language  : %s\n", system->CanonicalName.utf8_str().data());
+    return GetSystemCatalog(system->CanonicalName.utf8_str());
+}
+
+/// The texts need no locale of the system: theirs is often not installed. Without a catalogue they are English.
+void LoadCatalog(const char* language)
+{
+    LogPrint(LOG_INFO, "Catalog language : %s\n", language);
+    const std::string program = GetProcessPath(0);
+    LogPrint(LOG_INFO, "Current process  : %s\n", program.c_str());
+    const char* name = GetFileName(program.c_str());
+    LogPrint(LOG_INFO, "Current app      : %s\n", name);
+
+    wxString ownCatalogs = wxString::FromUTF8(program);
+    ownCatalogs.Replace(wxString::FromUTF8(name), "locale");
+    for (const wxString& path : {ownCatalogs, wxString(kSharedCatalogs)}) {
+        LogPrint(LOG_INFO, "Catalog path     : %s\n", path.utf8_str().data());
+        wxFileTranslationsLoader::AddCatalogLookupPathPrefix(path);
+    }
+    LogPrint(LOG_INFO, "Catalog name     : %s\n", name);
+    const wxLogNull silence;
+    auto* translations = new wxTranslations; // the toolkit's from now on
+    wxTranslations::Set(translations);
+    translations->SetLanguage(language);
+    translations->AddCatalog(wxString::FromUTF8(name));
+}
+
+} // namespace
+
+CUIPinProviderWx::CUIPinProviderWx(wxWindow* parentWindow, int caller)
+    : CUIPinProvider(false), m_entryTimer(this, TIMER_ENTRY), m_padTimer(this, TIMER_PIN_PAD),
+      m_cacheTimer(this, TIMER_CACHE), m_countdownTimer(this, TIMER_COUNTDOWN), m_parentWindow(parentWindow),
+      m_caller(caller)
+{
+    LogEnter("CUIPinProviderWx::CUIPinProviderWx(%p,0x%.8x)\n", parentWindow, caller);
+    LogLeave("CUIPinProviderWx::CUIPinProviderWx( )\n");
+}
+
+CUIPinProviderWx::~CUIPinProviderWx()
+{
+    LogEnter("CUIPinProviderWx::~CUIPinProviderWx()\n");
+    LogLeave("CUIPinProviderWx::~CUIPinProviderWx( )\n");
+}
+
+bool CUIPinProviderWx::Open(CUIPinManagerCore* manager)
+{
+    LogEnter("CUIPinProviderWx::Open(%p)\n", manager);
+    if (manager != nullptr) {
+        if (const char* language = ChooseCatalog(manager->GetParamString(UI_PIN_PP_LANGUAGE)))
+            LoadCatalog(language);
+        m_manager = manager;
+    }
+    LogLeave("CUIPinProviderWx::Open( %s )\n", manager != nullptr ? "TRUE" : "FALSE");
+    return Report(manager != nullptr ? 0 : 87);
+}
+
+bool CUIPinProviderWx::Exec(int* result)
+{
+    LogEnter("CUIPinProviderWx::Exec(%p)\n", result);
+    uint64_t error = 0;
+    CUIPinManagerCore* manager = m_manager;
+    if (manager == nullptr) {
+        LogPrint(LOG_ERROR, "Invalid manager's handle ( %p )\n", manager);
+        error = 13;
+    } else if (GetHandle() != nullptr) {
+        error = 1247; // one window, one run
+    } else {
+        m_mode =
+            pin_dialog_mode(manager->GetParamLong(UI_PIN_PP_OPERATION), manager->GetParamLong(UI_PIN_PP_DEVICE_TYPE));
+        m_timeout = manager->GetParamLong(UI_PIN_PP_TIMEOUT);
+        const long closeBox = m_mode.isPinPad ? 0 : wxCLOSE_BOX;
+        if (Create(m_parentWindow, wxID_ANY, "", wxDefaultPosition, wxSize(350, 600),
+                   wxCAPTION | wxSYSTEM_MENU | wxSTAY_ON_TOP | wxTAB_TRAVERSAL | closeBox)) {
+            createWindow();
+            restartEntryTimer();
+            LogPrint(LOG_INFO, "Call 'ShowModal'.\n");
+            *result = ShowModal();
+        } else {
+            error = 1003;
+        }
+    }
+    LogLeave("CUIPinProviderWx::Exec( %s )\n", error == 0 ? "TRUE" : "FALSE");
+    return Report(error);
+}
+
+void CUIPinProviderWx::createWindow()
+{
+    initControls();
+    createControls();
+    updateControls();
+    if (m_controls.entries[PIN_ENTRY_CONFIRMATION].field != nullptr) {
+        uint64_t room;
+        m_manager.load()->GetParamBinary(UI_PIN_PP_VALUE_NEW, &room);
+        m_confirmation.assign(room, 0);
+    }
+    if (wxSizer* sizer = GetSizer())
+        sizer->SetSizeHints(this); // fits the window too
+    CentreOnScreen();
+    wxTheApp->SetTopWindow(this);
+    SetIcon(wxIcon(window_icon));
+}
+
+bool CUIPinProviderWx::Close(bool force)
+{
+    LogEnter("CUIPinProviderWx::Close(%s)\n", TrueFalse(force));
+    endRun(UI_PIN_PP_RESULT_CANCEL);
+    for (wxTimer* timer : {&m_entryTimer, &m_padTimer, &m_cacheTimer, &m_countdownTimer})
+        timer->Stop();
+    CSecureBytes().swap(m_confirmation);
+    LogLeave("CUIPinProviderWx::Close( %s )\n", "TRUE");
+    return true;
+}
+
+// --- Notifications: they come on another thread, which may only queue them.
+
+void CUIPinProviderWx::OnEvent(uint64_t id, uint64_t value)
+{
+    LogEnter("CUIPinProviderWx::OnEvent(0x%.8lx,0x%.8lx)\n", id, value);
+    auto* event = new wxThreadEvent(wxEVT_CHANNEL_NOTIFY);
+    event->SetPayload(wxChannelData(id, value));
+    QueueEvent(event);
+    LogLeave("CUIPinProviderWx::OnEvent( )\n");
+}
+
+void CUIPinProviderWx::OnEvent(uint64_t id, const char* text)
+{
+    LogEnter("CUIPinProviderWx::OnEvent(0x%.8lx,%p)\n", id, text);
+    LogLeave("CUIPinProviderWx::OnEvent( )\n");
+}
+
+void CUIPinProviderWx::OnEvent(uint64_t id, const void* data, uint64_t length)
+{
+    LogEnter("CUIPinProviderWx::OnEvent(0x%.8lx,%p,0x%.8lx)\n", id, data, length);
+    LogLeave("CUIPinProviderWx::OnEvent( )\n");
+}
