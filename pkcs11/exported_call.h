@@ -7,13 +7,18 @@
 #include "pkcs11/p11_exception.h"
 
 #include <cxxabi.h>
+#include <type_traits>
 
-/// Nothing but the cancellation of the caller's thread leaves an exported function.
+/// Nothing but the cancellation of the caller's thread leaves an exported function. The work returns its result, or
+/// nothing for CKR_OK.
 template <typename Work>
 CK_RV GetResult(const Work& work)
 {
     try {
-        work();
+        if constexpr (std::is_void_v<decltype(work())>)
+            work();
+        else
+            return work();
         return CKR_OK;
     } catch (const CP11Exception& e) {
         return e.GetCode();

@@ -3,6 +3,7 @@
 #include "common/configurator.h"
 #include "common/linux/process_info.h"
 #include "editions/edition.h"
+#include "pkcs11/init_args.h"
 #include "pkcs11/log_frame.h"
 #include "pkcs11/padded_text.h"
 #include "pkcs11/reader_channel.h"
@@ -65,25 +66,15 @@ void CP11Manager::ReadProcessFlags()
 
 void CP11Manager::CheckInitArgs(const CK_C_INITIALIZE_ARGS& args) const
 {
-    const void* const callbacks[] = {
-        reinterpret_cast<const void*>(args.CreateMutex), reinterpret_cast<const void*>(args.DestroyMutex),
-        reinterpret_cast<const void*>(args.LockMutex), reinterpret_cast<const void*>(args.UnlockMutex)};
-    LogPrint(LOG_DATA, "CK_C_INITIALIZE_ARGS(pReserved)   = %p\n", args.pReserved);
-    LogPrint(LOG_DATA, "CK_C_INITIALIZE_ARGS(flags)       = 0x%.8lx\n", args.flags);
-    LogPrint(LOG_DATA, "CK_C_INITIALIZE_ARGS(CreateMutex) = %p\n", callbacks[0]);
-    LogPrint(LOG_DATA, "CK_C_INITIALIZE_ARGS(DestroyMutex)= %p\n", callbacks[1]);
-    LogPrint(LOG_DATA, "CK_C_INITIALIZE_ARGS(LockMutex)   = %p\n", callbacks[2]);
-    LogPrint(LOG_DATA, "CK_C_INITIALIZE_ARGS(UnlockMutex) = %p\n", callbacks[3]);
-
+    LogInitArgs(args);
     if (args.pReserved != nullptr)
         throw CP11Exception(CKR_ARGUMENTS_BAD);
     // The reader monitor is a thread.
     if ((args.flags & CKF_LIBRARY_CANT_CREATE_OS_THREADS) != 0)
         throw CP11Exception(CKR_NEED_TO_CREATE_THREADS);
 
-    int given = 0;
-    for (const void* callback : callbacks)
-        given += callback != nullptr;
+    const int given = (args.CreateMutex != nullptr) + (args.DestroyMutex != nullptr) + (args.LockMutex != nullptr) +
+                      (args.UnlockMutex != nullptr);
     if (given == 0)
         return;
     if ((args.flags & CKF_OS_LOCKING_OK) == 0)

@@ -1,0 +1,62 @@
+/// What the proxy's exported functions share.
+#pragma once
+
+#include "pkcs11/exported_call.h"
+#include "proxy/entry/proxy_globals.h"
+
+#include <new>
+#include <optional>
+
+enum class EEntryLocks
+{
+    None,
+    Calls, // one at a time, into all modules
+    Life,  // and only one of C_Initialize and C_Finalize
+};
+
+/// The one place that decides the order of the proxy's locks.
+class CEntryLocks
+{
+public:
+    explicit CEntryLocks(EEntryLocks locks)
+    {
+        if (g_pProxy == nullptr)
+            return;
+        if (locks == EEntryLocks::Life)
+            m_life.emplace(g_pProxy->GetLifeMutex());
+        if (locks != EEntryLocks::None)
+            m_calls.emplace(g_pProxy->GetMutex());
+    }
+
+private:
+    std::optional<CTMutexLocker> m_life;
+    std::optional<CTMutexLocker> m_calls;
+};
+
+inline CProxy& GetProxy()
+{
+    if (g_pProxy == nullptr)
+        throw CP11Exception(CKR_GENERAL_ERROR);
+    return *g_pProxy;
+}
+
+/// The result of the work, which may throw it too.
+template <typename Work>
+CK_RV GetProxyResult(const Work& work)
+{
+    return GetResult([&]() -> CK_RV {
+        try {
+            return work();
+        } catch (const std::bad_alloc&) {
+            return CKR_HOST_MEMORY;
+        }
+    });
+}
+
+template <typename Work, typename... Args>
+CK_RV RunEntry(const char* name, EEntryLocks locks, const Work& work, Args... args)
+{
+    BeginAnewAfterFork();
+    return RunExported<CEntryLocks>(
+        name, locks, [&] { return GetProxyResult(work); }, args...);
+}

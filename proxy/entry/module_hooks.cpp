@@ -1,0 +1,63 @@
+// What happens when the proxy is loaded and unloaded.
+
+#include "common/log_from_config.h"
+#include "common/logger.h"
+#include "common/path_text.h"
+#include "proxy/entry/proxy_globals.h"
+
+#include <dlfcn.h>
+
+namespace {
+
+constexpr char kName[] = "talvoproxyp11";
+constexpr char kVersion[] = "1.9.24.0521";
+constexpr size_t kLogOptions = ::kLogOptions - 1; // dumps have no limit here
+
+CLogger* g_logger = nullptr;
+
+void RemoveAll(std::string& text, std::string_view part)
+{
+    for (size_t at; (at = text.find(part)) != text.npos;)
+        text.erase(at, part.size());
+}
+
+proxy_location FindLocation(const void* ownFunction)
+{
+    Dl_info file;
+    if (dladdr(ownFunction, &file) == 0 || file.dli_fname == nullptr)
+        return {};
+    LogPrint(LOG_INFO, "Path    : %s\n", file.dli_fname);
+
+    const char* name = GetFileName(file.dli_fname);
+    proxy_location location{std::string(file.dli_fname, name), name};
+    RemoveAll(location.name, ".dylib");
+    RemoveAll(location.name, ".so");
+    LogPrint(LOG_INFO, "Moduke name[dll] : '%s'\n", location.name.c_str());
+    if (!location.folder.empty() && location.folder.back() == '/')
+        location.folder.pop_back();
+    LogPrint(LOG_INFO, "Moduke path[dll] : '%s'\n", location.folder.c_str());
+    return location;
+}
+
+__attribute__((constructor)) void ModuleAttach()
+{
+    g_bUnloading = 0;
+    // From this file only, whatever stands beside the proxy.
+    g_logger = InitLogFromConfig(kProxyConfig, "LogP11", kLogOptions).release();
+    g_pLogger = g_logger;
+    LogPrint(LOG_INFO, "%s v.%s - DLL_PROCESS_ATTACH\n", kName, kVersion);
+    InitProxyGlobals(FindLocation(reinterpret_cast<void*>(&ModuleAttach)));
+}
+
+__attribute__((destructor)) void ModuleDetach()
+{
+    g_bUnloading = 1;
+    C_Finalize(nullptr);
+    FreeProxyGlobals();
+    LogPrint(LOG_INFO, "%s - DLL_PROCESS_DETACH\n", kName);
+    g_pLogger = nullptr;
+    delete g_logger; // closes it
+    g_logger = nullptr;
+}
+
+} // namespace

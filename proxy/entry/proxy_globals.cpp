@@ -1,0 +1,24 @@
+#include "proxy/entry/proxy_globals.h"
+
+#include "common/linux/forked_child.h"
+
+CProxy* g_pProxy = nullptr;
+int g_bUnloading = 0;
+
+void InitProxyGlobals(proxy_location location)
+{
+    g_pProxy = new CProxy(std::move(location));
+    WatchForks();
+}
+
+void FreeProxyGlobals()
+{
+    if (g_pProxy->HasEnded())
+        delete g_pProxy;
+    g_pProxy = nullptr;
+}
+
+void BeginAnewAfterFork()
+{
+    RenewAfterFork([] { g_pProxy = new CProxy(g_pProxy->GetLocation()); });
+}

@@ -1,0 +1,10 @@
+/// Only card modules whose signature fits are opened.
+#pragma once
+
+#include "pkcs11/cryptoki.h"
+
+constexpr char kSignatureFolder[] = "/usr/local/etc/vandor/sigs/x64/";
+
+/// CKR_OK when a signature file verifies, CKR_SIGNATURE_INVALID when none of those checked does, CKR_DATA_INVALID when
+/// there was nothing to check.
+CK_RV VerifyModuleSignature(const char* path, const char* signatureFolder = kSignatureFolder);

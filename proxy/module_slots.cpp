@@ -1,0 +1,46 @@
+#include "proxy/module_slots.h"
+
+#include "proxy/p11_module.h"
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+namespace {
+
+template <size_t Size>
+std::string ToText(const CK_UTF8CHAR (&field)[Size])
+{
+    const char* text = reinterpret_cast<const char*>(field);
+    return std::string(text, strnlen(text, Size));
+}
+
+std::vector<CK_SLOT_ID> GetSlotIds(CP11Module& module, CK_BBOOL tokenPresent)
+{
+    CK_ULONG count = 0;
+    if (module.C_GetSlotList(tokenPresent, nullptr, &count) != CKR_OK)
+        return {};
+    std::vector<CK_SLOT_ID> ids(count);
+    if (module.C_GetSlotList(tokenPresent, ids.data(), &count) != CKR_OK)
+        return {};
+    ids.resize(std::min(count, ids.size()));
+    return ids;
+}
+
+} // namespace
+
+void VisitSlots(CP11Module& module, CK_BBOOL tokenPresent, const std::function<void(const module_slot&)>& visit)
+{
+    for (CK_SLOT_ID id : GetSlotIds(module, tokenPresent)) {
+        CK_SLOT_INFO slot{};
+        CK_TOKEN_INFO token{};
+        if (module.C_GetSlotInfo(id, &slot) != CKR_OK)
+            continue;
+        const bool hasToken = slot.flags & CKF_TOKEN_PRESENT;
+        if (hasToken) {
+            module.C_GetTokenInfo(id, &token);
+            module.ClearLastResult(); // a token that tells nothing is no failure
+        }
+        visit({id, hasToken, ToText(slot.slotDescription), ToText(token.label)});
+    }
+}

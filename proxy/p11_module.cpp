@@ -1,0 +1,84 @@
+#include "proxy/p11_module.h"
+
+CP11Module::CP11Module(const char* path)
+    // This line stands before those of the library.
+    : m_initialized((LogEnter("CP11Module::CP11Module(%p)\n", static_cast<const void*>(path)), false))
+{
+    Load(path);
+    LogLeave("CP11Module::CP11Module( )\n");
+}
+
+CP11Module::~CP11Module()
+{
+    LogEnter("CP11Module::~CP11Module()\n");
+    Unload();
+    LogLeave("CP11Module::~CP11Module( )\n");
+}
+
+CK_RV CP11Module::Load(const char* path)
+{
+    LogEnter("CP11Module::Load(%p)\n", static_cast<const void*>(path));
+    m_lastResult = m_library.IsLoaded() ? CKR_CRYPTOKI_ALREADY_INITIALIZED : Open(path);
+    LogLeave("CP11Module::Load( 0x%.8lx ) [ %s ]\n", m_lastResult, GetCkrName(m_lastResult));
+    return m_lastResult;
+}
+
+CK_RV CP11Module::Open(const char* path)
+{
+    if (!m_library.Load(path))
+        return CKR_FUNCTION_FAILED;
+    auto getFunctionList = reinterpret_cast<CK_C_GetFunctionList>(m_library.GetAddress("C_GetFunctionList"));
+    const CK_RV rv = getFunctionList != nullptr ? getFunctionList(&m_functions) : CKR_FUNCTION_FAILED;
+    if (rv != CKR_OK) {
+        m_library.Unload(false);
+        m_functions = nullptr;
+        m_initialized = false;
+    }
+    return rv;
+}
+
+CK_RV CP11Module::Unload()
+{
+    LogEnter("CP11Module::Unload()\n");
+    m_lastResult = CKR_OK;
+    if (m_library.IsLoaded()) {
+        if (m_library.Unload(false)) {
+            m_functions = nullptr;
+            m_initialized = false;
+        } else {
+            m_lastResult = CKR_FUNCTION_FAILED;
+        }
+    }
+    LogLeave("CP11Module::Unload( 0x%.8lx ) [ %s ]\n", m_lastResult, GetCkrName(m_lastResult));
+    return m_lastResult;
+}
+
+CK_RV CP11Module::C_Initialize(CK_VOID_PTR pInitArgs)
+{
+    const CK_RV rv = CP11Forwarder::C_Initialize(pInitArgs);
+    if (rv == CKR_OK)
+        m_initialized = true;
+    return rv;
+}
+
+CK_RV CP11Module::C_Finalize(CK_VOID_PTR pReserved)
+{
+    const CK_RV rv = CP11Forwarder::C_Finalize(pReserved);
+    if (rv == CKR_OK)
+        m_initialized = false;
+    return rv;
+}
+
+CK_RV CP11Module::C_GetOperationState(CK_SESSION_HANDLE hSession, CK_BYTE_PTR pState, CK_ULONG_PTR pulStateLen)
+{
+    // The name before the call is what readers of logs know.
+    return Forward("C_GetSessionInfo", "C_GetOperationState", &CK_FUNCTION_LIST::C_GetOperationState, hSession, pState,
+                   pulStateLen);
+}
+
+CK_RV CP11Module::C_WaitForSlotEvent(CK_FLAGS flags, CK_SLOT_ID_PTR pSlot, CK_VOID_PTR pReserved)
+{
+    // Polling would fill the log.
+    return flags == 0 ? CP11Forwarder::C_WaitForSlotEvent(flags, pSlot, pReserved)
+                      : Call(&CK_FUNCTION_LIST::C_WaitForSlotEvent, flags, pSlot, pReserved);
+}

@@ -1,0 +1,165 @@
+#include "proxy/proxy.h"
+
+#include "common/log.h"
+#include "pkcs11/p11_exception.h"
+#include "proxy/module_signature.h"
+#include "proxy/module_slots.h"
+
+namespace {
+
+constexpr uint64_t kLongestEnd = 2000; // milliseconds
+
+void LogModule(const CP11Module* module)
+{
+    if (IsLogging())
+        LogPrint(LOG_INFO, "Module : %s\n", module->GetName());
+}
+
+/// Lets others have a mutex for the length of a scope.
+class CMutexPause
+{
+public:
+    explicit CMutexPause(CTMutex& mutex) : m_mutex(mutex) { m_mutex.Unlock(); }
+    ~CMutexPause() { m_mutex.Lock(); }
+
+    CMutexPause(const CMutexPause&) = delete;
+    CMutexPause& operator=(const CMutexPause&) = delete;
+
+private:
+    CTMutex& m_mutex;
+};
+
+} // namespace
+
+void CProxy::Initialize(CK_VOID_PTR pInitArgs)
+{
+    LoadModules();
+    for (CP11Module* module : m_modules) {
+        module->SetEventSlot(kNoSlot);
+        LogModule(module);
+        if (module->IsInitialized())
+            module->ClearLastResult(); // whatever the latest call has met, the module is ready
+        else
+            module->C_Initialize(pInitArgs);
+    }
+
+    CK_RV failure = CKR_OK;
+    for (CK_BBOOL tokenPresent : {CK_TRUE, CK_FALSE}) // slots with a token get the first ids
+        ListSlots(tokenPresent, &failure);
+    if (failure != CKR_OK)
+        throw CP11Exception(failure);
+    if (m_monitor == nullptr || !m_monitor->IsRunning()) {
+        m_monitor = std::make_unique<CModuleMonitorThread>(m_mutex, m_modules, m_waits);
+        m_monitor->StartAsking();
+    }
+}
+
+void CProxy::LoadModules()
+{
+    CConfigurator config;
+    OpenProxyConfig(&config, m_location);
+    for (int number = 1; number <= kMostModules; ++number) {
+        const std::optional<std::string> path = GetModulePath(config, number, m_location);
+        if (!path || VerifyModuleSignature(path->c_str()) != CKR_OK)
+            continue;
+        LogPrint(LOG_INFO, "[%d] -> %s\n", number, path->c_str());
+        m_modules.AddModule(path->c_str());
+    }
+}
+
+void CProxy::ListSlots(CK_BBOOL tokenPresent, CK_RV* failure)
+{
+    for (CP11Module* module : m_modules) {
+        const CK_RV rv = module->GetLastResult();
+        if (rv != CKR_OK && rv != CKR_CRYPTOKI_ALREADY_INITIALIZED && *failure == CKR_OK) {
+            LogPrint(LOG_INFO, "Module : %s ( 0x%.8lx )\n", module->GetName(), rv);
+            *failure = rv;
+        }
+        if (rv != CKR_OK)
+            continue;
+        VisitSlots(*module, tokenPresent, [&](const module_slot& found) {
+            if (found.hasToken) {
+                if (m_manager.FindSlotByDescriptionAndLabel(found.description, found.label) != nullptr)
+                    return;
+                const CP11ProxySlot* slot = m_manager.AddSlot(module, found.id, found.description, found.label);
+                LogPrint(LOG_INFO, "SlotId [%d] -> ( %s [%d] )\n", static_cast<int>(slot->GetId()), module->GetName(),
+                         static_cast<int>(found.id));
+            } else if (!tokenPresent && m_manager.FindSlotByDescription(found.description) == nullptr) {
+                const CP11ProxySlot* slot = m_manager.AddSlot(module, found.id, found.description);
+                LogPrint(LOG_INFO, "SlotId [%d] -> ( empty )\n", static_cast<int>(slot->GetId()));
+            }
+        });
+    }
+}
+
+void CProxy::Finalize(CK_VOID_PTR pReserved)
+{
+    LogPrint(LOG_INFO, ">> Slot monitor\n");
+    if (m_monitor != nullptr)
+        m_monitor->Stop();
+    {
+        CMutexPause soThatTheyCanEnd(m_mutex);
+        m_waits.Finish();
+        if (m_monitor != nullptr && m_monitor->HasEnded(kLongestEnd))
+            m_monitor.reset();
+    }
+    LogPrint(LOG_INFO, "<< Stop monitor\n");
+
+    for (CP11Module* module : m_modules) {
+        LogModule(module);
+        LogPrint(LOG_INFO, ">> Finalize\n");
+        module->C_Finalize(pReserved);
+        LogPrint(LOG_INFO, "<< Finalize\n");
+    }
+    // The monitor can't end when this thread is in a call already: a signal handler has ended the program, for example.
+    // That call still needs its module.
+    const bool unload = m_monitor == nullptr;
+    for (CP11Module* module : m_modules) {
+        if (!unload)
+            break;
+        LogModule(module);
+        LogPrint(LOG_INFO, ">> Unload\n");
+        module->Unload();
+        LogPrint(LOG_INFO, "<< Unload\n");
+    }
+    LogPrint(LOG_INFO, ">> Slot monitor check\n");
+    LogPrint(LOG_INFO, "<< Stop monitor check\n");
+
+    m_manager.Reset();
+    if (unload)
+        m_modules.RemoveAll();
+    m_waits.Reopen();
+}
+
+CK_SLOT_ID CProxy::WaitForSlotEvent(CK_FLAGS flags)
+{
+    const bool block = !(flags & CKF_DONT_BLOCK);
+    const CP11Exception over(block ? CKR_CRYPTOKI_NOT_INITIALIZED : CKR_NO_EVENT);
+    CSlotEventWaits::CVisit visit(m_waits);
+    visit.Wait(block ? kWaitForever : 0);
+    if (visit.IsOver())
+        throw over;
+    CTMutexLocker lock(m_mutex);
+    if (visit.IsOver()) // while others had the mutex
+        throw over;
+    const CK_SLOT_ID slot = TakeEvents();
+    if (slot == kNoSlot)
+        throw CP11Exception(CKR_NO_EVENT);
+    return slot;
+}
+
+/// Clears the events of all modules and returns the slot of the first one.
+CK_SLOT_ID CProxy::TakeEvents()
+{
+    CK_SLOT_ID first = kNoSlot;
+    for (CP11Module* module : m_modules) {
+        if (module->GetEventSlot() == kNoSlot)
+            continue;
+        m_manager.RefreshSlots(m_modules, module);
+        const CP11ProxySlot* slot = m_manager.FindSlot(module, module->GetEventSlot());
+        if (slot != nullptr && first == kNoSlot)
+            first = slot->GetId();
+        module->SetEventSlot(kNoSlot);
+    }
+    return first;
+}

@@ -1,0 +1,60 @@
+/// A card module's slot and session, as the proxy's callers know them.
+#pragma once
+
+#include "pkcs11/cryptoki.h"
+
+#include <string>
+
+class CP11Module;
+
+class CP11ProxySlot
+{
+public:
+    /// An empty label stands for no token.
+    CP11ProxySlot(CP11Module* module, CK_SLOT_ID id, CK_SLOT_ID moduleSlotId, std::string description,
+                  std::string label = {})
+        : m_module(module), m_id(id), m_moduleSlotId(moduleSlotId), m_description(std::move(description)),
+          m_label(std::move(label))
+    {}
+
+    CP11Module* GetModule() const { return m_module; }
+    CK_SLOT_ID GetId() const { return m_id; }
+    CK_SLOT_ID GetModuleSlotId() const { return m_moduleSlotId; }
+    const std::string& GetDescription() const { return m_description; }
+
+    const std::string& GetLabel() const { return m_label; }
+    void SetLabel(const std::string& label) { m_label = label; }
+    void ClearLabel() { m_label.clear(); }
+
+    /// The module still has the slot, and no other slot stands for the same reader.
+    bool IsActive() const { return m_active; }
+    void SetActive(bool active) { m_active = active; }
+
+private:
+    CP11Module* m_module;
+    CK_SLOT_ID m_id;
+    CK_SLOT_ID m_moduleSlotId;
+    std::string m_description;
+    std::string m_label;
+    bool m_active = true;
+};
+
+class CP11ProxySession
+{
+public:
+    CP11ProxySession(CP11Module* module, CK_SESSION_HANDLE handle, CK_SESSION_HANDLE moduleHandle,
+                     CK_SLOT_ID moduleSlotId)
+        : m_module(module), m_handle(handle), m_moduleHandle(moduleHandle), m_moduleSlotId(moduleSlotId)
+    {}
+
+    CP11Module* GetModule() const { return m_module; }
+    CK_SESSION_HANDLE GetHandle() const { return m_handle; }
+    CK_SESSION_HANDLE GetModuleHandle() const { return m_moduleHandle; }
+    CK_SLOT_ID GetModuleSlotId() const { return m_moduleSlotId; }
+
+private:
+    CP11Module* m_module;
+    CK_SESSION_HANDLE m_handle;
+    CK_SESSION_HANDLE m_moduleHandle;
+    CK_SLOT_ID m_moduleSlotId;
+};

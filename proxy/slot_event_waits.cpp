@@ -1,0 +1,25 @@
+#include "proxy/slot_event_waits.h"
+
+#include <unistd.h>
+
+namespace {
+
+constexpr int kLongestWait = 2000; // milliseconds
+
+} // namespace
+
+void CSlotEventWaits::Finish()
+{
+    m_finalizing = true;
+    ++m_round;
+    for (int i = 0; i < kLongestWait && m_visits > 0; ++i) {
+        m_event.Set(); // wakes one
+        usleep(1000);
+    }
+}
+
+void CSlotEventWaits::Reopen()
+{
+    m_event.Reset();
+    m_finalizing = false;
+}

@@ -1,0 +1,46 @@
+/// The threads that wait for slot events, and the way C_Finalize gets them out.
+#pragma once
+
+#include "common/event.h"
+
+#include <atomic>
+
+class CSlotEventWaits
+{
+public:
+    /// One call of C_WaitForSlotEvent.
+    class CVisit
+    {
+    public:
+        explicit CVisit(CSlotEventWaits& waits) : m_waits(waits), m_round(waits.m_round) { ++waits.m_visits; }
+        ~CVisit() { --m_waits.m_visits; }
+
+        CVisit(const CVisit&) = delete;
+        CVisit& operator=(const CVisit&) = delete;
+
+        void Wait(uint64_t timeout)
+        {
+            if (!IsOver())
+                m_waits.m_event.Wait(timeout);
+        }
+        /// C_Finalize runs, or has run meanwhile.
+        bool IsOver() const { return m_waits.m_finalizing || m_round != m_waits.m_round; }
+
+    private:
+        CSlotEventWaits& m_waits;
+        const uint64_t m_round;
+    };
+
+    /// Wakes one visit, or the next one that comes.
+    void Signal() { m_event.Set(); }
+
+    /// Ends all visits and waits until they are gone, for at most 2 seconds. New ones end at once until Reopen.
+    void Finish();
+    void Reopen();
+
+private:
+    CTEvent m_event{false, false};
+    std::atomic<int> m_visits{0};
+    std::atomic<uint64_t> m_round{0}; // of initialisation
+    std::atomic<bool> m_finalizing{false};
+};
