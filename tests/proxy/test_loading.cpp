@@ -1,0 +1,111 @@
+// What programs do to the proxy besides calling it.
+
+#include "tests/proxy/proxy_host.h"
+#include "tests/support/child_process.h"
+#include "tests/support/exported_names.h"
+
+#include <atomic>
+#include <chrono>
+#include <thread>
+
+#ifdef __has_feature
+constexpr bool kHasSanitizer = __has_feature(address_sanitizer) || __has_feature(thread_sanitizer);
+#else
+constexpr bool kHasSanitizer = false;
+#endif
+
+namespace {
+
+CK_FUNCTION_LIST* g_functions = nullptr;
+
+} // namespace
+
+TEST(Loading, ShowsTheStandardFunctionsAndThreeForTheVersion)
+{
+    std::set<std::string> expected = GetStandardNames();
+    expected.insert({"getVersionString@@V0.1", "getVersionStringCompact@@V0.1", "getBuildType@@V0.1"});
+    EXPECT_EQ(expected, GetExportedNames(PROXY_MODULE));
+
+    CLoadedModule proxy(PROXY_MODULE);
+    using Text = const char* (*)();
+    EXPECT_STREQ("1,9,24,0521", proxy.GetSymbol<Text>("getVersionString")());
+    EXPECT_STREQ("1,9,24", proxy.GetSymbol<Text>("getVersionStringCompact")());
+    EXPECT_STREQ("", proxy.GetSymbol<Text>("getBuildType")());
+    CK_INFO info;
+    EXPECT_EQ(CKR_OK, proxy->C_GetInfo(&info));
+    EXPECT_EQ("Talvo+ proxy PKCS#11 library    ", std::string(reinterpret_cast<char*>(info.libraryDescription), 32));
+    EXPECT_EQ(CKR_ARGUMENTS_BAD, proxy->C_GetInfo(nullptr));
+    EXPECT_EQ(CKR_ARGUMENTS_BAD, proxy->C_GetFunctionList(nullptr));
+}
+
+TEST(Loading, LeavesNothingBehind)
+{
+    for (int i = 0; i < 20; ++i) {
+        CLoadedProxy proxy(kBothModules);
+        if (i % 2 == 0) {
+            ASSERT_EQ(CKR_OK, proxy->C_Initialize(nullptr));
+        }
+        proxy.GetLibrary().Unload();
+        for (const char* module : {PROXY_MODULE, FIRST_MODULE, SECOND_MODULE})
+            ASSERT_EQ(nullptr, dlopen(module, RTLD_NOW | RTLD_NOLOAD)) << module << " in round " << i;
+    }
+}
+
+TEST(Loading, LetsAProgramEndAtAnyTime)
+{
+    const struct
+    {
+        const char* what;
+        void (*end)(CProxyHost& proxy);
+    } rows[] = {
+        {"without C_Finalize", [](CProxyHost&) { exit(0); }},
+        {"with C_Finalize at the end",
+         [](CProxyHost&) {
+             atexit([] { g_functions->C_Finalize(nullptr); });
+             exit(0);
+         }},
+        {"inside a call",
+         [](CProxyHost& proxy) {
+             proxy.first->SetWork("C_InitToken", [] { exit(0); });
+             proxy->C_InitToken(1, nullptr, 0, nullptr);
+         }},
+    };
+    for (const auto& row : rows)
+        EXPECT_EQ(0, RunInChild([&] {
+                      CProxyHost proxy;
+                      g_functions = proxy.operator->();
+                      proxy.first->SetSlots({{4, "Desk", "Card"}});
+                      proxy->C_Initialize(nullptr);
+                      row.end(proxy);
+                      return 1;
+                  }))
+            << row.what;
+}
+
+TEST(Loading, BeginsAnewInAForkedChild)
+{
+    CProxyHost proxy;
+    proxy.first->SetSlots({{4, "Desk", "Card"}});
+    ASSERT_EQ(CKR_OK, proxy->C_Initialize(nullptr));
+
+    // Another thread is in a call at most of the forks. The allocators of the sanitizers don't stand that.
+    std::atomic<bool> stop{kHasSanitizer};
+    std::thread caller([&] {
+        while (!stop)
+            proxy.GetSlots(CK_TRUE);
+    });
+    for (int i = 0; i < 20; ++i)
+        EXPECT_EQ(0, RunInChild([&] {
+                      CK_ULONG count = 0;
+                      if (proxy->C_GetSlotList(CK_TRUE, nullptr, &count) != CKR_OK || count != 0)
+                          return 1;
+                      if (proxy->C_Initialize(nullptr) != CKR_OK)
+                          return 2;
+                      if (proxy->C_GetSlotList(CK_TRUE, nullptr, &count) != CKR_OK || count != 1)
+                          return 3;
+                      return proxy->C_Finalize(nullptr) == CKR_OK ? 0 : 4;
+                  }));
+    stop = true;
+    caller.join();
+    EXPECT_EQ(1u, proxy.GetSlots(CK_TRUE).size());
+}

@@ -1,0 +1,34 @@
+/// What a module lets others see.
+#pragma once
+
+#include <cstdio>
+#include <set>
+#include <sstream>
+#include <string>
+
+/// Each with its version, like "C_Login@@V0.1".
+inline std::set<std::string> GetExportedNames(const std::string& module)
+{
+    FILE* symbols = popen(("nm -D --defined-only " + module).c_str(), "r");
+    std::string text;
+    for (int ch; (ch = getc(symbols)) != EOF;)
+        text += static_cast<char>(ch);
+    pclose(symbols);
+
+    std::set<std::string> names;
+    std::istringstream lines(text);
+    for (std::string address, kind, name; lines >> address >> kind >> name;)
+        names.insert(name);
+    return names;
+}
+
+/// Of every module: the functions of PKCS#11, and the version's own name.
+inline std::set<std::string> GetStandardNames()
+{
+    return {
+        "V0.1",
+#define P11_FUNCTION(name, group) #name "@@V0.1",
+#include "pkcs11/function_table.def"
+#undef P11_FUNCTION
+    };
+}
