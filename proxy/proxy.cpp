@@ -5,6 +5,8 @@
 #include "proxy/module_signature.h"
 #include "proxy/module_slots.h"
 
+#include <unistd.h>
+
 namespace {
 
 constexpr uint64_t kLongestEnd = 2000; // milliseconds
@@ -33,6 +35,10 @@ private:
 
 void CProxy::Initialize(CK_VOID_PTR pInitArgs)
 {
+    while (m_waits.IsFinishing()) { // C_Finalize has let go of the mutex for a moment
+        CMutexPause letItEnd(m_mutex);
+        usleep(1000);
+    }
     LoadModules();
     for (CP11Module* module : m_modules) {
         module->SetEventSlot(kNoSlot);
@@ -48,7 +54,7 @@ void CProxy::Initialize(CK_VOID_PTR pInitArgs)
         ListSlots(tokenPresent, &failure);
     if (failure != CKR_OK)
         throw CP11Exception(failure);
-    if (m_monitor == nullptr || !m_monitor->IsRunning()) {
+    if (m_monitor == nullptr) {
         m_monitor = std::make_unique<CModuleMonitorThread>(m_mutex, m_modules, m_waits);
         m_monitor->StartAsking();
     }
@@ -92,17 +98,24 @@ void CProxy::ListSlots(CK_BBOOL tokenPresent, CK_RV* failure)
     }
 }
 
+void CProxy::StopMonitor()
+{
+    std::unique_ptr<CModuleMonitorThread> monitor = std::move(m_monitor); // another thread may finalise too
+    if (monitor != nullptr)
+        monitor->Stop();
+    CMutexPause letThemEnd(m_mutex);
+    m_waits.Finish();
+    if (monitor != nullptr && !monitor->HasEnded(kLongestEnd)) {
+        // This thread is in a call already, and so still has the mutex: a signal handler ends the program, for example.
+        monitor.release();
+        m_inUse = true;
+    }
+}
+
 void CProxy::Finalize(CK_VOID_PTR pReserved)
 {
     LogPrint(LOG_INFO, ">> Slot monitor\n");
-    if (m_monitor != nullptr)
-        m_monitor->Stop();
-    {
-        CMutexPause soThatTheyCanEnd(m_mutex);
-        m_waits.Finish();
-        if (m_monitor != nullptr && m_monitor->HasEnded(kLongestEnd))
-            m_monitor.reset();
-    }
+    StopMonitor();
     LogPrint(LOG_INFO, "<< Stop monitor\n");
 
     for (CP11Module* module : m_modules) {
@@ -111,11 +124,8 @@ void CProxy::Finalize(CK_VOID_PTR pReserved)
         module->C_Finalize(pReserved);
         LogPrint(LOG_INFO, "<< Finalize\n");
     }
-    // The monitor can't end when this thread is in a call already: a signal handler has ended the program, for example.
-    // That call still needs its module.
-    const bool unload = m_monitor == nullptr;
     for (CP11Module* module : m_modules) {
-        if (!unload)
+        if (m_inUse)
             break;
         LogModule(module);
         LogPrint(LOG_INFO, ">> Unload\n");
@@ -126,7 +136,7 @@ void CProxy::Finalize(CK_VOID_PTR pReserved)
     LogPrint(LOG_INFO, "<< Stop monitor check\n");
 
     m_manager.Reset();
-    if (unload)
+    if (!m_inUse)
         m_modules.RemoveAll();
     m_waits.Reopen();
 }

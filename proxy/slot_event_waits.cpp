@@ -10,7 +10,7 @@ constexpr int kLongestWait = 2000; // milliseconds
 
 void CSlotEventWaits::Finish()
 {
-    m_finalizing = true;
+    ++m_finishing;
     ++m_round;
     for (int i = 0; i < kLongestWait && m_visits > 0; ++i) {
         m_event.Set(); // wakes one
@@ -21,5 +21,5 @@ void CSlotEventWaits::Finish()
 void CSlotEventWaits::Reopen()
 {
     m_event.Reset();
-    m_finalizing = false;
+    --m_finishing;
 }

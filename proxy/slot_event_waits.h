@@ -24,7 +24,7 @@ public:
                 m_waits.m_event.Wait(timeout);
         }
         /// C_Finalize runs, or has run meanwhile.
-        bool IsOver() const { return m_waits.m_finalizing || m_round != m_waits.m_round; }
+        bool IsOver() const { return m_waits.IsFinishing() || m_round != m_waits.m_round; }
 
     private:
         CSlotEventWaits& m_waits;
@@ -37,10 +37,11 @@ public:
     /// Ends all visits and waits until they are gone, for at most 2 seconds. New ones end at once until Reopen.
     void Finish();
     void Reopen();
+    bool IsFinishing() const { return m_finishing > 0; }
 
 private:
     CTEvent m_event{false, false};
     std::atomic<int> m_visits{0};
     std::atomic<uint64_t> m_round{0}; // of initialisation
-    std::atomic<bool> m_finalizing{false};
+    std::atomic<int> m_finishing{0};  // threads between Finish and Reopen
 };

@@ -11,25 +11,18 @@ enum class EEntryLocks
 {
     None,
     Calls, // one at a time, into all modules
-    Life,  // and only one of C_Initialize and C_Finalize
 };
 
-/// The one place that decides the order of the proxy's locks.
 class CEntryLocks
 {
 public:
     explicit CEntryLocks(EEntryLocks locks)
     {
-        if (g_pProxy == nullptr)
-            return;
-        if (locks == EEntryLocks::Life)
-            m_life.emplace(g_pProxy->GetLifeMutex());
-        if (locks != EEntryLocks::None)
+        if (locks == EEntryLocks::Calls && g_pProxy != nullptr)
             m_calls.emplace(g_pProxy->GetMutex());
     }
 
 private:
-    std::optional<CTMutexLocker> m_life;
     std::optional<CTMutexLocker> m_calls;
 };
 

@@ -8,7 +8,7 @@
 CK_RV C_Initialize(CK_VOID_PTR pInitArgs)
 {
     return RunEntry(
-        __func__, EEntryLocks::Life,
+        __func__, EEntryLocks::Calls,
         [&] {
             if (pInitArgs != nullptr)
                 LogInitArgs(*static_cast<const CK_C_INITIALIZE_ARGS*>(pInitArgs));
@@ -21,7 +21,7 @@ CK_RV C_Initialize(CK_VOID_PTR pInitArgs)
 CK_RV C_Finalize(CK_VOID_PTR pReserved)
 {
     return RunEntry(
-        __func__, EEntryLocks::Life,
+        __func__, EEntryLocks::Calls,
         [&] {
             if (g_bUnloading)
                 LogPrint(LOG_INFO, "C_Finalize from dllmain !!\n");

@@ -13,7 +13,7 @@ void InitProxyGlobals(proxy_location location)
 
 void FreeProxyGlobals()
 {
-    if (g_pProxy->HasEnded())
+    if (!g_pProxy->IsInUse())
         delete g_pProxy;
     g_pProxy = nullptr;
 }

@@ -9,9 +9,11 @@
 #include <thread>
 
 #ifdef __has_feature
-constexpr bool kHasSanitizer = __has_feature(address_sanitizer) || __has_feature(thread_sanitizer);
+constexpr bool kHasAddressSanitizer = __has_feature(address_sanitizer);
+constexpr bool kHasThreadSanitizer = __has_feature(thread_sanitizer);
 #else
-constexpr bool kHasSanitizer = false;
+constexpr bool kHasAddressSanitizer = false;
+constexpr bool kHasThreadSanitizer = false;
 #endif
 
 namespace {
@@ -84,12 +86,14 @@ TEST(Loading, LetsAProgramEndAtAnyTime)
 
 TEST(Loading, BeginsAnewInAForkedChild)
 {
+    if (kHasThreadSanitizer)
+        GTEST_SKIP() << "it allows no threads in such a child";
     CProxyHost proxy;
     proxy.first->SetSlots({{4, "Desk", "Card"}});
     ASSERT_EQ(CKR_OK, proxy->C_Initialize(nullptr));
 
-    // Another thread is in a call at most of the forks. The allocators of the sanitizers don't stand that.
-    std::atomic<bool> stop{kHasSanitizer};
+    // Another thread is in a call at most of the forks. The allocator of the address sanitizer does not stand that.
+    std::atomic<bool> stop{kHasAddressSanitizer};
     std::thread caller([&] {
         while (!stop)
             proxy.GetSlots(CK_TRUE);

@@ -87,6 +87,10 @@ TEST_F(SlotEvents, GoOnWhileOthersInitializeAndFinalize)
         proxy.second->RaiseEvent(4);
         std::this_thread::sleep_for(milliseconds(1));
     });
+    std::future<void> otherLibrary = repeat([&] {
+        EXPECT_EQ(CKR_OK, proxy->C_Initialize(nullptr));
+        EXPECT_EQ(CKR_OK, proxy->C_Finalize(nullptr));
+    });
     for (int i = 0; i < 20; ++i) {
         proxy.Configure("Module1=" FIRST_MODULE "\n");
         EXPECT_EQ(CKR_OK, proxy->C_Initialize(nullptr));
