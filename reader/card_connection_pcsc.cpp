@@ -161,9 +161,8 @@ long CCardConnectionPCSC::Transmit(const CBuffer& command, CBuffer& answer)
         return SCardTransmit(m_card.handle, GetProtocol() == CHANNEL_PROTOCOL_T1 ? SCARD_PCI_T1 : SCARD_PCI_T0,
                              command.GetData(), command.GetLength(), nullptr, received, &length);
     });
-    if (result != SCARD_S_SUCCESS)
-        answer.Clear();
-    else if (!answer.Set(received, length, true))
+    answer.Clear();
+    if (result == SCARD_S_SUCCESS && length > 0 && !answer.Append(received, length))
         return SCARD_E_NO_MEMORY;
     return result;
 }

@@ -45,6 +45,16 @@ constexpr int PINPAD_RESULT_WRONG_PIN = 5; // two or more tries left
 constexpr int PINPAD_RESULT_WRONG_PIN_ONE_LEFT = 6;
 constexpr int PINPAD_RESULT_LOCKED = 7;
 
+// Errors of the pad itself; others are those of the channel or the data handler.
+constexpr unsigned long PINPAD_ERROR_NO_MEMORY = 8;
+constexpr unsigned long PINPAD_ERROR_BAD_DATA = 13;
+constexpr unsigned long PINPAD_ERROR_NOT_SUPPORTED = 50;
+constexpr unsigned long PINPAD_ERROR_BAD_ARGUMENT = 87;
+constexpr unsigned long PINPAD_ERROR_NO_THREAD = 155;
+constexpr unsigned long PINPAD_ERROR_TABLE_SIZE = 234;
+constexpr unsigned long PINPAD_ERROR_NOT_STARTED = 4312;
+constexpr unsigned long PINPAD_ERROR_RUNNING = 5010;
+
 /// Knows the card command that the reader completes with the PIN.
 class CPinPadDataHandler
 {
@@ -79,10 +89,11 @@ public:
     virtual void PinPadProcessEvent(unsigned long event, unsigned long value) = 0;
 };
 
-/// The control code of each feature, indexed by the FEATURE_ numbers of <PCSC/reader.h>; 0 where the reader lacks it.
+/// Features by their FEATURE_ numbers of <PCSC/reader.h>, with the control code of each; 0 where the reader lacks it.
 constexpr unsigned long kPinPadFeatureCount = 20;
 
 /// The PIN pad of one reader: Init prepares an entry, Do starts it on a thread of its own, Final waits for its end.
+/// Cancel and IsActive may be called from any thread.
 class CPinPad
 {
 public:
@@ -107,8 +118,9 @@ public:
     /// The handler may be null.
     bool Do(CPinPadProcessHandler* processHandler);
     bool IsActive() const;
+    /// Asks the entry to stop. A reader that was asked for the whole entry at once finishes it first.
     void Cancel();
-    /// Waits without limit; `force` makes the entry stop first.
+    /// Waits without limit. `force` cancels the entry, too.
     bool Final(int* outcome, bool force);
 
     /// The structure for an application that drives the reader itself; it stays the pad's. Null on failure.
@@ -119,12 +131,22 @@ public:
 private:
     class CPinPadThread;
 
+    bool HasFeatures(std::initializer_list<int> features) const;
+    bool SetLastError(unsigned long error);
+    bool IsVerify() const;
+    unsigned long Prepare(unsigned long operation, CPinPadDataHandler* dataHandler);
+    unsigned long FillStructure();
+    unsigned long Start(CPinPadProcessHandler* processHandler);
+
     CChannel* const m_channel;
     CCardConnection* const m_connection;
     std::vector<uint32_t> m_features; // empty when the reader told none
-    CBuffer m_structure;
+    std::atomic<unsigned long> m_lastError{0};
+
+    // The entry.
     unsigned long m_operation = 0;
     CPinPadDataHandler* m_dataHandler = nullptr;
-    std::atomic<unsigned long> m_lastError{0};
+    CBuffer m_structure;
+    bool m_started = false; // from Do to Final
     std::unique_ptr<CPinPadThread> m_thread;
 };

@@ -119,7 +119,7 @@ uint64_t CChannelPCSC::CChannelPCSCMonitor::Entry()
         LogPrint(LOG_ERROR, "Bad channel manager handle !\n");
         return 0;
     }
-    while (WaitForService()) {
+    while (!m_channel.IsStopping() && WaitForService()) {
         try {
             WatchReaders();
             for (Reader& reader : m_readers)

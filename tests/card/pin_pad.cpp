@@ -96,13 +96,15 @@ std::optional<Bytes> PinPad::control(uint32_t code, const Bytes& in, const Card&
     return items;
 }
 
+bool PinPad::isEscape(const Bytes& command)
+{
+    return command.size() >= kCommandHeader && command[0] == 0xFF && command[1] == 0xC2 && command[2] == 0x01;
+}
+
 std::optional<Bytes> PinPad::escape(const Bytes& command, const Card& card)
 {
-    const Bytes prefix{0xFF, 0xC2, 0x01};
-    if (m_mode != PinPadMode::Escape || command.size() < 5 ||
-        !std::equal(prefix.begin(), prefix.end(), command.begin()))
-        return std::nullopt;
-
+    if (m_mode != PinPadMode::Escape)
+        return statusWord(0x6E00);
     const uint8_t feature = command[3];
     if (feature == FEATURE_CCID_ESC_COMMAND)
         return bytesOf("Escape pad") + statusWord(0x9000);

@@ -36,7 +36,8 @@ public:
     /// Nothing when the reader doesn't know the control code.
     std::optional<Bytes> control(uint32_t code, const Bytes& in, const Card& card);
 
-    /// Nothing when the command is for the card.
+    /// Some readers keep commands with a class of their own for themselves.
+    static bool isEscape(const Bytes& command);
     std::optional<Bytes> escape(const Bytes& command, const Card& card);
 
 private:

@@ -89,25 +89,23 @@ std::optional<Bytes> Reader::powerOn(bool reset)
 
 std::optional<Bytes> Reader::transmit(const Bytes& command)
 {
-    takeKeys();
-    if (const std::optional<Bytes> answer =
-            m_pinPad.escape(command, [this](const Bytes& completed) { return exchange(completed).value_or(Bytes{}); }))
-        return answer;
-    return exchange(command);
+    if (!PinPad::isEscape(command))
+        return exchange(command);
+    letUserPress(command[3], Bytes(command.begin() + 5, command.end()));
+    return withCard([&](const PinPad::Card& card) { return m_pinPad.escape(command, card); });
 }
 
 std::optional<Bytes> Reader::control(uint32_t code, const Bytes& in)
 {
-    const uint32_t feature = code - SCARD_CTL_CODE(3500);
-    if (feature == FEATURE_VERIFY_PIN_START || feature == FEATURE_MODIFY_PIN_START)
-        letUserPress(in, false);
-    else if (feature == FEATURE_VERIFY_PIN_DIRECT || feature == FEATURE_MODIFY_PIN_DIRECT)
-        letUserPress(in, true);
-    else if (feature == FEATURE_GET_KEY_PRESSED)
-        takeKeys();
+    letUserPress(code - SCARD_CTL_CODE(3500), in);
+    return withCard([&](const PinPad::Card& card) { return m_pinPad.control(code, in, card); });
+}
 
+/// The keypad's answer; nothing when it needed the card, and the card has gone.
+std::optional<Bytes> Reader::withCard(const std::function<std::optional<Bytes>(const PinPad::Card&)>& request)
+{
     bool cardAnswers = true;
-    const std::optional<Bytes> answer = m_pinPad.control(code, in, [&](const Bytes& command) {
+    const std::optional<Bytes> answer = request([&](const Bytes& command) {
         const std::optional<Bytes> fromCard = exchange(command);
         cardAnswers = fromCard.has_value();
         return fromCard.value_or(Bytes{});
@@ -115,12 +113,14 @@ std::optional<Bytes> Reader::control(uint32_t code, const Bytes& in)
     return cardAnswers ? answer : std::nullopt;
 }
 
-/// The time for an entry stands in the first byte of its structure.
-void Reader::letUserPress(const Bytes& in, bool wait)
+/// A request that starts an entry has the time for it in the first byte of its structure.
+void Reader::letUserPress(uint32_t feature, const Bytes& structure)
 {
-    m_entryEnd = Clock::now() + std::chrono::seconds(in.empty() ? 0 : in[0]);
+    const bool direct = feature == FEATURE_VERIFY_PIN_DIRECT || feature == FEATURE_MODIFY_PIN_DIRECT;
+    if (direct || feature == FEATURE_VERIFY_PIN_START || feature == FEATURE_MODIFY_PIN_START)
+        m_entryEnd = Clock::now() + std::chrono::seconds(structure.empty() ? 0 : structure[0]);
     takeKeys();
-    while (wait && !m_pinPad.hasKeys() && Clock::now() < m_entryEnd) {
+    while (direct && !m_pinPad.hasKeys() && Clock::now() < m_entryEnd) {
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
         takeKeys();
     }

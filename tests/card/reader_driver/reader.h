@@ -38,7 +38,8 @@ private:
 
     bool send(const Bytes& frame);
     std::optional<Bytes> exchange(const Bytes& frame);
-    void letUserPress(const Bytes& in, bool wait);
+    std::optional<Bytes> withCard(const std::function<std::optional<Bytes>(const PinPad::Card&)>& request);
+    void letUserPress(uint32_t feature, const Bytes& structure);
     void takeKeys();
 
     const std::string m_path; // without ending

@@ -1,0 +1,252 @@
+#include "reader/pinpad.h"
+
+#include "common/log.h"
+#include "reader/pinpad_readers.h"
+#include "reader/pinpad_thread.h"
+
+#include <algorithm>
+#include <cstring>
+#include <reader.h>
+
+namespace {
+
+constexpr uint8_t kEntryTime = 40; // seconds
+constexpr uint8_t kAsciiFromFirstByte = 0x82;
+constexpr uint8_t kEndsWithEnter = 2;
+constexpr uint16_t kEnglish = 0x0409;
+
+/// What both structures have in common.
+template <typename Structure>
+void Preset(Structure& structure, uint8_t messages, uint32_t commandLength)
+{
+    structure.bTimerOut = kEntryTime;
+    structure.bTimerOut2 = kEntryTime;
+    structure.bmFormatString = kAsciiFromFirstByte;
+    structure.bEntryValidationCondition = kEndsWithEnter;
+    structure.bNumberMessage = messages;
+    structure.wLangId = kEnglish;
+    structure.ulDataLength = commandLength;
+}
+
+void WarnOfUnusual(unsigned long operation, const PIN_MODIFY_STRUCTURE& structure)
+{
+    if (structure.bInsertionOffsetOld != structure.bInsertionOffsetNew)
+        LogPrint(LOG_WARNING, "bInsertionOffsetOld(%d)!=bInsertionOffsetNew(%d)\n", structure.bInsertionOffsetOld,
+                 structure.bInsertionOffsetNew);
+    const int usual = operation == PINPAD_OP_MODIFY_NEW ? 1 : 3;
+    if (structure.bConfirmPIN != usual)
+        LogPrint(LOG_WARNING, "bConfirmPIN(%d)!=%d)\n", structure.bConfirmPIN, usual);
+    if (structure.bNumberMessage != usual)
+        LogPrint(LOG_WARNING, "bNumberMessage(%d)!=%d)\n", structure.bNumberMessage, usual);
+}
+
+} // namespace
+
+CPinPad::CPinPad(CChannel* channel, CCardConnection* connection)
+    : m_channel(channel), m_connection(connection), m_thread(std::make_unique<CPinPadThread>(*this))
+{
+    LogEnter("CPinPad::CPinPad(%p,%p)\n", static_cast<void*>(channel), static_cast<void*>(connection));
+    if (channel == nullptr || connection == nullptr || channel->GetType() != CHANNEL_TYPE_PCSC) {
+        m_lastError = PINPAD_ERROR_BAD_ARGUMENT;
+    } else {
+        m_features.resize(kPinPadFeatureCount);
+        unsigned long count = kPinPadFeatureCount;
+        m_lastError = getFeatures(channel, connection, m_features.data(), &count);
+    }
+    LogLeave("CPinPad::CPinPad( )\n");
+}
+
+CPinPad::~CPinPad()
+{
+    LogEnter("CPinPad::~CPinPad()\n");
+    Cancel();
+    m_thread->Wait(kWaitForever);
+    LogLeave("CPinPad::~CPinPad( )\n");
+}
+
+bool CPinPad::CheckPinPad(CChannel* channel, CCardConnection* connection, CPinPadConfig* config)
+{
+    return CPinPad(channel, connection).IsPinPad(config);
+}
+
+bool CPinPad::SetLastError(unsigned long error)
+{
+    m_lastError = error;
+    return error == 0;
+}
+
+bool CPinPad::HasFeatures(std::initializer_list<int> features) const
+{
+    return !m_features.empty() &&
+           std::all_of(features.begin(), features.end(), [this](int feature) { return m_features[feature] != 0; });
+}
+
+bool CPinPad::IsVerify() const { return (m_operation & 0xFFFF) == PINPAD_OP_VERIFY; }
+
+bool CPinPad::IsPinPad(CPinPadConfig* config)
+{
+    LogEnter("CPinPad::IsPinPad(%p)\n", static_cast<void*>(config));
+    const char* name = m_connection != nullptr ? m_connection->GetReaderName() : "";
+    const bool able = HasFeatures({FEATURE_VERIFY_PIN_START, FEATURE_VERIFY_PIN_FINISH, FEATURE_MODIFY_PIN_START,
+                                   FEATURE_MODIFY_PIN_FINISH, FEATURE_GET_KEY_PRESSED}) ||
+                      HasFeatures({FEATURE_VERIFY_PIN_DIRECT, FEATURE_MODIFY_PIN_DIRECT});
+    const bool wanted = config == nullptr || strlen(name) <= 1 || config->IsSpeEnabled(name);
+    const bool result = SetLastError(able && wanted ? 0 : PINPAD_ERROR_NOT_SUPPORTED);
+    LogLeave("CPinPad::IsPinPad( %s )\n", result ? "true" : "false");
+    return result;
+}
+
+bool CPinPad::HasCapability(unsigned long id) const
+{
+    bool reader = false;
+    if (id == PINPAD_CAP_CAN_ABORT)
+        reader = HasFeatures({FEATURE_ABORT});
+    else if (id == PINPAD_CAP_HAS_DISPLAY)
+        reader = HasFeatures({FEATURE_IFD_DISPLAY_PROPERTIES});
+    else if (id == PINPAD_CAP_KEY_PRESSED_NOTIFY)
+        reader = HasFeatures({FEATURE_GET_KEY_PRESSED});
+    return CPinPad_Reader(m_connection != nullptr ? m_connection->GetReaderName() : "").HasFeature(id, reader);
+}
+
+bool CPinPad::Init(unsigned long operation, CPinPadDataHandler* dataHandler)
+{
+    LogEnter("CPinPad::Init(0x%.8lx,%p)\n", operation, static_cast<void*>(dataHandler));
+    const unsigned long error = Prepare(operation, dataHandler);
+    if (error != 0 && error != PINPAD_ERROR_RUNNING)
+        m_structure.Clear();
+    const bool result = SetLastError(error);
+    LogLeave("CPinPad::Init( %s )\n", result ? "true" : "false");
+    return result;
+}
+
+unsigned long CPinPad::Prepare(unsigned long operation, CPinPadDataHandler* dataHandler)
+{
+    if (m_started)
+        return PINPAD_ERROR_RUNNING;
+    if (m_features.empty())
+        return PINPAD_ERROR_NOT_SUPPORTED;
+    const unsigned long code = operation & 0xFFFF;
+    if (dataHandler == nullptr || code < PINPAD_OP_MODIFY_NEW || code > PINPAD_OP_UNBLOCK)
+        return PINPAD_ERROR_BAD_ARGUMENT;
+
+    m_operation = operation;
+    m_dataHandler = dataHandler;
+    const bool able =
+        IsVerify() ? HasFeatures({FEATURE_VERIFY_PIN_DIRECT}) ||
+                         HasFeatures({FEATURE_VERIFY_PIN_START, FEATURE_VERIFY_PIN_FINISH, FEATURE_GET_KEY_PRESSED})
+                   : HasFeatures({FEATURE_MODIFY_PIN_DIRECT}) ||
+                         HasFeatures({FEATURE_MODIFY_PIN_START, FEATURE_MODIFY_PIN_FINISH, FEATURE_GET_KEY_PRESSED});
+    if (!able)
+        return PINPAD_ERROR_NOT_SUPPORTED;
+    if (CPinPad_Reader(m_connection->GetReaderName()).IsKnown() && !HasFeatures({FEATURE_IFD_DISPLAY_PROPERTIES}))
+        m_features[FEATURE_IFD_DISPLAY_PROPERTIES] = 1;
+    return FillStructure();
+}
+
+unsigned long CPinPad::FillStructure()
+{
+    const unsigned long code = m_operation & 0xFFFF;
+    const unsigned long header = IsVerify() ? sizeof(PIN_VERIFY_STRUCTURE) : sizeof(PIN_MODIFY_STRUCTURE);
+    const unsigned long announced = m_dataHandler->PinPadDataInit(m_operation);
+    if (announced == 0)
+        return PINPAD_ERROR_BAD_DATA;
+    uint8_t* structure = m_structure.Alloc(header + announced);
+    if (structure == nullptr)
+        return PINPAD_ERROR_NO_MEMORY;
+    std::fill_n(structure, header + announced, uint8_t{0});
+
+    auto* verify = reinterpret_cast<PIN_VERIFY_STRUCTURE*>(structure);
+    auto* modify = reinterpret_cast<PIN_MODIFY_STRUCTURE*>(structure);
+    if (IsVerify()) {
+        Preset(*verify, 1, announced);
+    } else {
+        Preset(*modify, code == PINPAD_OP_MODIFY_NEW ? 2 : 3, announced);
+        modify->bConfirmPIN = code == PINPAD_OP_MODIFY_NEW ? 1 : 3;
+    }
+    if (const unsigned long error = m_dataHandler->PinPadDataModify(m_operation, structure, header + announced))
+        return error;
+    if (!IsVerify())
+        WarnOfUnusual(code, *modify);
+
+    // The reader refuses a structure that is longer than it says.
+    const unsigned long length = IsVerify() ? verify->ulDataLength : modify->ulDataLength;
+    if (length > announced)
+        return PINPAD_ERROR_BAD_DATA;
+    m_structure.Resize(header + length);
+    return 0;
+}
+
+bool CPinPad::Do(CPinPadProcessHandler* processHandler)
+{
+    LogEnter("CPinPad::Do(%p)\n", static_cast<void*>(processHandler));
+    unsigned long error = 0;
+    if (m_started)
+        error = PINPAD_ERROR_RUNNING;
+    else if (m_structure.GetLength() == 0)
+        error = PINPAD_ERROR_NOT_SUPPORTED;
+    else
+        error = Start(processHandler);
+    if (error != 0)
+        m_lastError = error;
+    LogLeave("CPinPad::Do( %s )\n", error == 0 ? "true" : "false");
+    return error == 0;
+}
+
+unsigned long CPinPad::Start(CPinPadProcessHandler* processHandler)
+{
+    std::string name = m_connection->GetReaderModel();
+    if (name.empty())
+        name = m_connection->GetReaderName();
+    CPinPad_Reader(name.c_str()).Modify(m_operation, m_structure.GetData());
+
+    m_lastError = 0; // from here on the thread's
+    m_started = true;
+    const unsigned long error = m_thread->Begin(processHandler);
+    if (error != 0)
+        Final(nullptr, true);
+    return error;
+}
+
+bool CPinPad::IsActive() const { return m_thread->IsRunning(); }
+
+void CPinPad::Cancel()
+{
+    LogEnter("CPinPad::Cancel()\n");
+    m_thread->RequestStop();
+    LogLeave("CPinPad::Cancel( )\n");
+}
+
+bool CPinPad::Final(int* outcome, bool force)
+{
+    LogEnter("CPinPad::Final(%p,%s)\n", static_cast<void*>(outcome), force ? "FORCE" : "DEFAULT");
+    int result = PINPAD_RESULT_NONE;
+    const bool started = m_started;
+    if (started) {
+        if (force)
+            m_thread->RequestStop();
+        m_thread->Wait(kWaitForever);
+        result = m_thread->GetOutcome();
+        m_structure.Clear();
+        m_started = false;
+    } else {
+        m_lastError = PINPAD_ERROR_NOT_STARTED;
+    }
+    if (outcome != nullptr)
+        *outcome = result;
+    LogLeave("CPinPad::Final( %s )\n", started ? "true" : "false");
+    return started;
+}
+
+uint8_t* CPinPad::GetDataExternalCall(unsigned long operation, CPinPadDataHandler* dataHandler, unsigned long* size)
+{
+    LogEnter("CPinPad::GetDataExternalCall(0x%.8lx,%p,%p)\n", operation, static_cast<void*>(dataHandler),
+             static_cast<void*>(size));
+    uint8_t* structure = nullptr;
+    if (size != nullptr && Init(operation, dataHandler)) {
+        structure = m_structure.GetData();
+        *size = m_structure.GetLength();
+        CPinPad_Reader(m_connection->GetReaderName()).Modify(operation, structure);
+    }
+    LogLeave("CPinPad::GetDataExternalCall( %p )\n", static_cast<void*>(structure));
+    return structure;
+}

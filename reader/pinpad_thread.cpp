@@ -1,0 +1,241 @@
+#include "reader/pinpad_thread.h"
+
+#include "common/log.h"
+#include "reader/pinpad_features.h"
+
+#include <cxxabi.h>
+#include <reader.h>
+#include <unistd.h>
+#include <winscard.h>
+
+namespace {
+
+constexpr uint64_t kStartTimeout = 3000;
+constexpr unsigned kKeyInterval = 2000;          // microseconds
+constexpr std::chrono::seconds kReaderIsSlow{2}; // to report its own time-out
+
+constexpr uint8_t kNoKey = 0;
+
+} // namespace
+
+unsigned long CPinPad::CPinPadThread::Begin(CPinPadProcessHandler* processHandler)
+{
+    m_processHandler = processHandler;
+    m_outcome = PINPAD_RESULT_NONE;
+    m_begun.Reset();
+    if (!Start())
+        return PINPAD_ERROR_NO_THREAD;
+    return m_begun.Wait(kStartTimeout) == kWaitObtained ? 0 : PINPAD_ERROR_BAD_DATA;
+}
+
+uint64_t CPinPad::CPinPadThread::Entry()
+{
+    try {
+        ReadStructure();
+        ChooseFeatures();
+        LogPrint(LOG_INFO, "PIN range ( %u,%u )\n", m_shortest, m_longest);
+        m_begun.Set();
+
+        CChannelLocker locker(m_pad.m_channel, m_pad.m_connection);
+        Report(PINPAD_EVENT_START, m_entries);
+        if (locker.IsHeld())
+            RunEntries();
+        else
+            m_pad.SetLastError(m_pad.m_channel->GetLastError());
+        Report(PINPAD_EVENT_END, m_entriesDone);
+    } catch (const abi::__forced_unwind&) {
+        throw;
+    } catch (...) {
+        m_pad.SetLastError(SCARD_E_UNEXPECTED);
+    }
+    return 0;
+}
+
+void CPinPad::CPinPadThread::ReadStructure()
+{
+    const auto read = [this](const auto* structure) {
+        m_firstKeyTime = std::chrono::seconds(structure->bTimerOut);
+        m_nextKeyTime = std::chrono::seconds(structure->bTimerOut2);
+        m_shortest = structure->wPINMaxExtraDigit >> 8;
+        m_longest = structure->wPINMaxExtraDigit & 0xFF;
+        m_entries = structure->bNumberMessage;
+    };
+    if (m_pad.IsVerify())
+        read(reinterpret_cast<const PIN_VERIFY_STRUCTURE*>(m_pad.m_structure.GetData()));
+    else
+        read(reinterpret_cast<const PIN_MODIFY_STRUCTURE*>(m_pad.m_structure.GetData()));
+}
+
+/// A reader without a display gets the user's keys followed, where it can.
+void CPinPad::CPinPadThread::ChooseFeatures()
+{
+    const bool verify = m_pad.IsVerify();
+    const int direct = verify ? FEATURE_VERIFY_PIN_DIRECT : FEATURE_MODIFY_PIN_DIRECT;
+    m_startFeature = verify ? FEATURE_VERIFY_PIN_START : FEATURE_MODIFY_PIN_START;
+    m_finishFeature = verify ? FEATURE_VERIFY_PIN_FINISH : FEATURE_MODIFY_PIN_FINISH;
+    if (m_pad.HasFeatures({direct}) && (m_pad.HasFeatures({FEATURE_IFD_DISPLAY_PROPERTIES}) ||
+                                        !m_pad.HasFeatures({m_startFeature, m_finishFeature}))) {
+        m_startFeature = direct;
+        m_finishFeature = 0;
+    }
+}
+
+void CPinPad::CPinPadThread::RunEntries()
+{
+    m_outcome = PINPAD_RESULT_CANCEL;
+    while (!IsStopRequested() && RunEntry()) {
+    }
+}
+
+bool CPinPad::CPinPadThread::RunEntry()
+{
+    m_outcome = PINPAD_RESULT_NONE;
+    m_entriesDone = 0;
+    CBuffer answer;
+    if (!Call(m_startFeature, m_pad.m_structure, answer))
+        return false;
+    if (m_finishFeature != 0) {
+        FollowKeys();
+        const bool abort = m_entriesDone < m_entries && m_pad.HasFeatures({FEATURE_ABORT});
+        if (!Call(abort ? FEATURE_ABORT : m_finishFeature, CBuffer(), answer))
+            return false;
+    }
+    return JudgeAnswer(answer);
+}
+
+/// Returns when all entries are done, or the user or the time ends them.
+void CPinPad::CPinPadThread::FollowKeys()
+{
+    m_digits = 0;
+    m_keyDeadline = Clock::now() + m_firstKeyTime + kReaderIsSlow;
+    while (m_entriesDone < m_entries && !IsStopRequested()) {
+        usleep(kKeyInterval);
+        CBuffer key;
+        if (!Call(FEATURE_GET_KEY_PRESSED, CBuffer(), key))
+            return;
+        if (key.GetLength() != 1) {
+            m_pad.SetLastError(PINPAD_ERROR_BAD_DATA);
+            return;
+        }
+        if (key.GetData()[0] != kNoKey) {
+            if (!TakeKey(key.GetData()[0]))
+                return;
+            m_keyDeadline = Clock::now() + m_nextKeyTime + kReaderIsSlow;
+        } else if (Clock::now() > m_keyDeadline) {
+            LogPrint(LOG_WARNING, "SCardControl SW timeout !\n");
+            return;
+        }
+    }
+}
+
+/// False when the key ends everything.
+bool CPinPad::CPinPadThread::TakeKey(uint8_t key)
+{
+    const unsigned long event = key | m_entriesDone << 16;
+    switch (key) {
+    case PINPAD_KEY_DIGIT:
+        if (m_digits == m_longest)
+            return true; // the reader ignores it
+        ++m_digits;
+        break;
+    case PINPAD_KEY_CORRECTION:
+        m_digits -= m_digits > 0;
+        break;
+    case PINPAD_KEY_CLEAR:
+        m_digits = 0;
+        break;
+    case PINPAD_KEY_VALIDATION:
+        m_digits = 0;
+        ++m_entriesDone;
+        break;
+    case PINPAD_KEY_CANCEL:
+    case PINPAD_KEY_TIMEOUT:
+        Report(PINPAD_EVENT_KEY, event);
+        return false;
+    default:
+        m_pad.SetLastError(PINPAD_ERROR_BAD_DATA);
+        return false;
+    }
+    Report(PINPAD_EVENT_KEY, event);
+    return true;
+}
+
+bool CPinPad::CPinPadThread::Call(int feature, const CBuffer& in, CBuffer& answer)
+{
+    const bool called =
+        CallPinPadFeature(m_pad.m_channel, m_pad.m_connection, feature, m_pad.m_features[feature], in, answer);
+    if (!called)
+        m_pad.SetLastError(m_pad.m_channel->GetLastError());
+    return called;
+}
+
+bool CPinPad::CPinPadThread::JudgeAnswer(CBuffer& answer)
+{
+    unsigned status = 0;
+    for (;;) {
+        const uint64_t length = answer.GetLength();
+        status = length < 2 ? 0 : answer.GetData()[length - 2] << 8 | answer.GetData()[length - 1];
+        LogPrint(status == 0x9000 ? LOG_INFO : LOG_ERROR, ">>> SW = 0x%.2X <<<\n", status);
+        if (status >> 8 != 0x61 || IsStopRequested())
+            break;
+        const uint8_t getResponse[] = {0x00, 0xC0, 0x00, 0x00, static_cast<uint8_t>(status)};
+        if (!m_pad.m_channel->Transmit(m_pad.m_connection, CBuffer(getResponse, sizeof getResponse, true), answer)) {
+            m_pad.SetLastError(m_pad.m_channel->GetLastError());
+            return false;
+        }
+    }
+    if (status == 0x9000) {
+        const uint64_t length = answer.GetLength() - 2;
+        m_pad.m_dataHandler->PinPadDataFinal(m_pad.m_operation, length > 0 ? answer.GetData() : nullptr, length);
+    }
+    const bool again = JudgeStatus(status);
+    if (m_outcome != PINPAD_RESULT_OK)
+        Report(PINPAD_EVENT_STATUS, static_cast<uint32_t>(m_outcome.load()));
+    return again;
+}
+
+bool CPinPad::CPinPadThread::JudgeStatus(unsigned status)
+{
+    if (status >> 8 == 0x63)
+        return JudgeTries((status & 0xF0) == 0xC0 ? status & 0x0F : status & 0xFF);
+    switch (status) {
+    case 0x9000:
+        m_outcome = PINPAD_RESULT_OK;
+        m_entriesDone = m_entries;
+        return false;
+    case 0x6983:
+        m_outcome = PINPAD_RESULT_LOCKED;
+        return false;
+    case 0x6400:
+        m_outcome = PINPAD_RESULT_TIMEOUT;
+        return false;
+    case 0x6401:
+    case 0x6480:
+        m_outcome = PINPAD_RESULT_CANCEL;
+        return false;
+    case 0x6402:
+        m_outcome = PINPAD_RESULT_NEW_VALUES_DIFFER;
+        return true;
+    case 0x6403:
+        m_outcome = PINPAD_RESULT_BAD_LENGTH;
+        return true;
+    default:
+        m_pad.SetLastError(status == 0x6B80 ? PINPAD_ERROR_BAD_ARGUMENT : SCARD_E_UNEXPECTED);
+        return false;
+    }
+}
+
+bool CPinPad::CPinPadThread::JudgeTries(unsigned tries)
+{
+    m_outcome = tries == 0   ? PINPAD_RESULT_LOCKED
+                : tries == 1 ? PINPAD_RESULT_WRONG_PIN_ONE_LEFT
+                             : PINPAD_RESULT_WRONG_PIN;
+    Report(PINPAD_EVENT_RETRIES, tries);
+    return tries > 0 && !(m_pad.m_operation & PINPAD_OP_FLAG_NO_RETRY);
+}
+
+void CPinPad::CPinPadThread::Report(unsigned long event, unsigned long value) const
+{
+    if (m_processHandler != nullptr)
+        m_processHandler->PinPadProcessEvent(event, value);
+}
