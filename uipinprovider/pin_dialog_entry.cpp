@@ -128,9 +128,9 @@ void CUIPinProviderWx::focusEntry()
             return candidate->SetFocus();
 }
 
-void CUIPinProviderWx::OnDetailsToggle(wxCommandEvent& event)
+// The event ends here: the toolkit would open a browser.
+void CUIPinProviderWx::OnDetailsToggle(wxCommandEvent&)
 {
-    event.Skip();
     m_areDetailsShown = !m_areDetailsShown;
     m_controls.detailsLine->Show(m_areDetailsShown);
     m_controls.detailsLabel->SetLabel((m_areDetailsShown ? _("hide information") : _("more information")) + " ...");

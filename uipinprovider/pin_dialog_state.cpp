@@ -13,6 +13,8 @@
 #include <wx/stattext.h>
 #include <wx/textctrl.h>
 
+#include <algorithm>
+
 namespace {
 
 // Steps concern only the controls that the layout has.
@@ -80,7 +82,12 @@ void CUIPinProviderWx::updateControls()
 
 void CUIPinProviderWx::updateDetails(const wxString& operationName)
 {
-    SetText(m_controls.detailsLabel, _("more information") + " ...");
+    if (m_controls.detailsLabel != nullptr) {
+        const int width = m_controls.detailsLabel->GetTextExtent(_("hide information") + " ...").x;
+        m_controls.detailsLabel->SetLabel(_("more information") + " ...");
+        m_controls.detailsLabel->SetMinSize(
+            wxSize(std::max({120, width, m_controls.detailsLabel->GetBestSize().x}), -1));
+    }
     SetText(m_controls.operationHeading, _("Operation"));
     SetText(m_controls.operationName, operationName);
 
