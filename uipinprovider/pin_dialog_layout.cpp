@@ -14,6 +14,7 @@
 #include <wx/stattext.h>
 #include <wx/textctrl.h>
 
+#include <algorithm>
 #include <memory>
 
 namespace {
@@ -174,8 +175,9 @@ void CLayout::MakeEntry(EPinEntry entry, wxSizer* row)
 {
     auto* frame = Make<wxPanel>(m_window, wxDefaultPosition, wxDefaultSize, long{wxTAB_TRAVERSAL | wxBORDER_NONE});
     frame->SetBackgroundColour(wxColour(0, 180, 160));
-    auto* field = Make<wxTextCtrl>(frame, wxEmptyString, wxDefaultPosition, wxSize(-1, kFieldHeight),
-                                   long{wxTE_PASSWORD | wxBORDER_NONE});
+    auto* field =
+        Make<wxTextCtrl>(frame, wxEmptyString, wxDefaultPosition, wxDefaultSize, long{wxTE_PASSWORD | wxBORDER_NONE});
+    field->SetMinSize(wxSize(-1, std::max(kFieldHeight, field->GetCharHeight())));
     field->SetBackgroundColour(wxColour(209, 237, 235));
     field->SetForegroundColour(wxColour(0, 180, 160));
     auto* inside = new wxBoxSizer(wxVERTICAL);
@@ -210,6 +212,12 @@ void CLayout::MakeButtons(const wxBitmap& downImage)
     link->SetNormalColour(*wxBLACK);
     link->SetVisitedColour(*wxBLACK);
     link->SetHoverColour(*wxBLACK);
+    const auto showFocus = [link](wxFocusEvent& event) {
+        link->SetBackgroundColour(event.GetEventType() == wxEVT_SET_FOCUS ? wxColour(209, 237, 235) : *wxWHITE);
+        event.Skip();
+    };
+    link->Bind(wxEVT_SET_FOCUS, showFocus);
+    link->Bind(wxEVT_KILL_FOCUS, showFocus);
     row->Add(m_controls.detailsLabel = link, wxSizerFlags(1).Bottom().Border());
 }
 

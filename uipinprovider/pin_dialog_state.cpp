@@ -153,6 +153,8 @@ void CUIPinProviderWx::showStatus(EStatusIcon icon, const wxString& text)
 {
     SetImage(m_controls.statusIcon, m_statusIcons[icon]);
     SetText(m_controls.statusText, text);
+    if (GetSizer()->CalcMin().x > GetClientSize().x)
+        GetSizer()->SetSizeHints(this); // a long message with large letters
 }
 
 void CUIPinProviderWx::markActiveField(uint64_t row)

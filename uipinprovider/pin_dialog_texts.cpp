@@ -169,7 +169,7 @@ const char* GetDifferenceComplaint(const pin_dialog_mode& mode)
 
 const char* GetCacheTimeText(int seconds)
 {
-    if (seconds > 3600)
+    if (seconds >= 3600)
         return N_("Use QPIN from internal cache (still %1:%2:%3)");
     if (seconds > 60)
         return N_("Use QPIN from internal cache (still %2:%3)");
