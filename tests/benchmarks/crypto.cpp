@@ -39,19 +39,33 @@ void SignWith(CKeyAsymetric& key, uint64_t mechanism, benchmark::State& state)
     }
 }
 
-void RsaSign(benchmark::State& state)
+/// One key for both: some take a few percent longer than others.
+CRSA& GetRsaKey()
 {
-    CRSA key;
-    Require(key.SetParam(RSA_P_MODULUS_BITS, 2048) && key.SetAttribute(RSA_A_PUBLIC_EXPONENT, "\1\0\1", 3));
-    Require(key.GenerateKey());
-    SignWith(key, KEY_MECH_RSA_PKCS1 + DIGEST_SHA256, state);
+    static CRSA key;
+    if (!key.CheckPrivateKey())
+        Require(key.SetParam(RSA_P_MODULUS_BITS, 2048) && key.SetAttribute(RSA_A_PUBLIC_EXPONENT, "\1\0\1", 3) &&
+                key.GenerateKey());
+    return key;
 }
+
+void RsaSign(benchmark::State& state) { SignWith(GetRsaKey(), KEY_MECH_RSA_PKCS1 + DIGEST_SHA256, state); }
 
 void RsaSignAlone(benchmark::State& state)
 {
     mbedtls_rsa_context key;
     mbedtls_rsa_init(&key, MBEDTLS_RSA_PKCS_V15, 0);
-    Require(mbedtls_rsa_gen_key(&key, FillRandomForMbedTls, nullptr, 2048, 65537) == 0);
+    const auto load = [&](uint64_t id, mbedtls_mpi* number) {
+        uint8_t value[256];
+        uint64_t length = sizeof value;
+        Require(GetRsaKey().GetAttribute(id, value, &length) && mbedtls_mpi_read_binary(number, value, length) == 0);
+    };
+    load(RSA_A_MODULUS, &key.N);
+    load(RSA_A_PUBLIC_EXPONENT, &key.E);
+    load(RSA_A_PRIME_1, &key.P);
+    load(RSA_A_PRIME_2, &key.Q);
+    key.len = mbedtls_mpi_size(&key.N);
+    Require(mbedtls_rsa_complete(&key) == 0);
     uint8_t hash[32];
     uint8_t signature[256];
     for (auto _ : state) {
