@@ -88,8 +88,7 @@ unsigned long SimulatedReader::transmit(const CCardConnection* connection, const
     if (!waitForCard(lock, connection, card))
         return SCARD_W_REMOVED_CARD;
     const auto toCard = [this](const Bytes& frame) { return m_card->transmit(frame); };
-    const std::optional<Bytes> readersOwn = m_pinPad.escape(command, toCard);
-    answer = readersOwn ? *readersOwn : toCard(command);
+    answer = PinPad::isEscape(command) ? m_pinPad.escape(command, toCard).value_or(Bytes{}) : toCard(command);
     return answer.empty() ? SCARD_E_NOT_TRANSACTED : SCARD_S_SUCCESS;
 }
 
