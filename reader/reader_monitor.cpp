@@ -13,7 +13,7 @@ namespace {
 constexpr uint64_t kStartTimeout = 30000;
 constexpr uint64_t kServiceInterval = 1000;
 constexpr unsigned long kChangeTimeout = 1000; // a reader that comes between listing and waiting is seen after it
-constexpr uint64_t kCancelInterval = 20;
+constexpr uint64_t kLongestPause = 50;
 constexpr char kReaderNotification[] = "\\\\?PnP?\\Notification";
 
 /// These mean that there is no service, or none for us.
@@ -95,11 +95,11 @@ bool CChannelPCSC::CChannelPCSCMonitor::End(uint64_t timeout)
     using Clock = std::chrono::steady_clock;
     const auto deadline = Clock::now() + std::chrono::milliseconds(timeout);
     m_stop.Set();
-    while (IsRunning() && Clock::now() < deadline) {
-        // Does nothing when the thread isn't waiting for the service yet, hence again and again.
+    // Cancelling does nothing when the thread isn't waiting for the service yet, hence again and again.
+    for (uint64_t pause = 1; IsRunning() && Clock::now() < deadline; pause = std::min(2 * pause, kLongestPause)) {
         if (const long context = m_context)
             SCardCancel(context);
-        Wait(kCancelInterval);
+        Wait(pause);
     }
     return !IsRunning();
 }
@@ -222,7 +222,7 @@ long CChannelPCSC::CChannelPCSCMonitor::WaitForChange(unsigned long timeout)
     case SCARD_E_CANCELLED:
         return SCARD_S_SUCCESS;
     case SCARD_E_UNKNOWN_READER: // unplugged since it was listed
-        m_stop.Wait(kCancelInterval);
+        m_stop.Wait(kLongestPause);
         return SCARD_S_SUCCESS;
     default:
         return LogPcscResult("SCardGetStatusChange", result);

@@ -1,11 +1,11 @@
-/// What the tests of the reader room share: a card that says little, and a manager that remembers what it hears.
+/// What the tests behind the real PC/SC service share: a card that says little, and another program.
 #pragma once
 
 #include "reader/channel_pcsc.h"
 #include "tests/card/card_plug.h"
 #include "tests/card/pcsc_service.h"
+#include "tests/reader/event_recorder.h"
 
-#include <condition_variable>
 #include <gmock/gmock.h>
 #include <winscard.h>
 
@@ -31,55 +31,6 @@ protected:
 private:
     const char m_mark;
     std::atomic<int> m_resets{0};
-};
-
-class CEventRecorder : public CChannelManager
-{
-public:
-    void OnChannelEvent(const CChannelEvent& event) override
-    {
-        std::lock_guard<std::mutex> lock(m_lock);
-        m_events.push_back(GetText(event.GetEvent()) + event.GetReaderName());
-        m_changed.notify_all();
-    }
-
-    /// The events since the last call, once there are as many as asked for and no more have come for a while.
-    std::vector<std::string> Take(size_t count)
-    {
-        std::unique_lock<std::mutex> lock(m_lock);
-        m_changed.wait_for(lock, std::chrono::seconds(10), [&] { return m_events.size() >= count; });
-        m_changed.wait_for(lock, std::chrono::milliseconds(100), [&] { return m_events.size() > count; });
-        return std::exchange(m_events, {});
-    }
-
-    void Forget()
-    {
-        std::lock_guard<std::mutex> lock(m_lock);
-        m_events.clear();
-    }
-
-private:
-    static std::string GetText(unsigned long event)
-    {
-        switch (event) {
-        case EVT_CHANNEL_READER_FOUND:
-            return "found ";
-        case EVT_CHANNEL_READER_CONNECTED:
-            return "connected ";
-        case EVT_CHANNEL_READER_DISCONNECTED:
-            return "disconnected ";
-        case EVT_CHANNEL_CARD_INSERTED:
-            return "inserted ";
-        case EVT_CHANNEL_CARD_REMOVED:
-            return "removed ";
-        default:
-            return "? ";
-        }
-    }
-
-    std::mutex m_lock;
-    std::condition_variable m_changed;
-    std::vector<std::string> m_events;
 };
 
 /// Another program at the same reader, as far as the service can tell.

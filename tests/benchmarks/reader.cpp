@@ -1,0 +1,152 @@
+/// What the reader layer costs beside the same PC/SC calls made by hand. Starts a PC/SC service of its own.
+#include "reader/channel_pcsc.h"
+#include "tests/card/pcsc_service.h"
+
+#include <benchmark/benchmark.h>
+#include <winscard.h>
+
+namespace {
+
+constexpr uint8_t kCommand[] = {0x00, 0x20, 0x00, 0x81, 0x00};
+
+class QuickCard final : public SimulatedCard
+{
+public:
+    Bytes atr() const override { return {0x3B, 0x80, 0x01, 0x81}; }
+    void power(bool) override {}
+    void reset() override {}
+    std::string save() const override { return {}; }
+
+private:
+    Bytes answer(const Bytes&) override { return {0x90, 0x00}; }
+};
+
+void Require(bool good)
+{
+    if (!good)
+        abort(); // a failure would be fast
+}
+
+/// One service for all measurements.
+struct CardInReader
+{
+    CardInReader()
+    {
+        reader = service.plug();
+        service.insert(plug);
+    }
+    PcscService service;
+    std::string reader;
+    QuickCard card;
+    CardPlug plug{card};
+};
+
+const std::string& GetReader()
+{
+    static CardInReader there;
+    return there.reader;
+}
+
+struct ByHand
+{
+    ByHand()
+    {
+        const char* reader = GetReader().c_str();
+        Require(SCardEstablishContext(SCARD_SCOPE_USER, nullptr, nullptr, &context) == SCARD_S_SUCCESS);
+        Require(SCardConnect(context, reader, SCARD_SHARE_SHARED, SCARD_PROTOCOL_T1, &card, &protocol) ==
+                SCARD_S_SUCCESS);
+    }
+    ~ByHand()
+    {
+        SCardDisconnect(card, SCARD_LEAVE_CARD);
+        SCardReleaseContext(context);
+    }
+    SCARDCONTEXT context = 0;
+    SCARDHANDLE card = 0;
+    DWORD protocol = 0;
+};
+
+struct OpenChannel
+{
+    OpenChannel()
+    {
+        GetReader();
+        manager.RegisterChannel(&channel, false);
+        Require(channel.Open(CHANNEL_SCOPE_USER));
+    }
+    std::unique_ptr<CCardConnection> Connect()
+    {
+        return std::unique_ptr<CCardConnection>(
+            channel.Connect(GetReader().c_str(), CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T1));
+    }
+    CChannelManager manager;
+    CChannelPCSC channel;
+};
+
+void TransmitByHand(benchmark::State& state)
+{
+    ByHand hand;
+    for (auto _ : state) {
+        uint8_t answer[258];
+        DWORD size = sizeof answer;
+        Require(SCardTransmit(hand.card, SCARD_PCI_T1, kCommand, sizeof kCommand, nullptr, answer, &size) ==
+                SCARD_S_SUCCESS);
+    }
+}
+
+void Transmit(benchmark::State& state)
+{
+    OpenChannel open;
+    const auto connection = open.Connect();
+    for (auto _ : state) {
+        CBuffer answer;
+        Require(open.channel.Transmit(connection.get(), CBuffer(kCommand, sizeof kCommand, true), answer));
+    }
+}
+
+void TransactionByHand(benchmark::State& state)
+{
+    ByHand hand;
+    for (auto _ : state)
+        Require(SCardBeginTransaction(hand.card) == SCARD_S_SUCCESS &&
+                SCardEndTransaction(hand.card, SCARD_LEAVE_CARD) == SCARD_S_SUCCESS);
+}
+
+void Transaction(benchmark::State& state)
+{
+    OpenChannel open;
+    const auto connection = open.Connect();
+    for (auto _ : state)
+        Require(CChannelLocker(&open.channel, connection.get()).IsHeld());
+}
+
+void ConnectByHand(benchmark::State& state)
+{
+    for (auto _ : state)
+        ByHand hand;
+}
+
+void Connect(benchmark::State& state)
+{
+    OpenChannel open;
+    for (auto _ : state) {
+        const auto connection = open.Connect();
+        Require(open.channel.Disconnect(connection.get(), CHANNEL_CARD_LEAVE));
+    }
+}
+
+void OpenAndClose(benchmark::State& state)
+{
+    for (auto _ : state)
+        OpenChannel open;
+}
+
+BENCHMARK(TransmitByHand)->UseRealTime();
+BENCHMARK(Transmit)->UseRealTime();
+BENCHMARK(TransactionByHand)->UseRealTime();
+BENCHMARK(Transaction)->UseRealTime();
+BENCHMARK(ConnectByHand)->UseRealTime();
+BENCHMARK(Connect)->UseRealTime();
+BENCHMARK(OpenAndClose)->UseRealTime();
+
+} // namespace

@@ -1,0 +1,38 @@
+/// Stands in for the PC/SC library in this test program, for what the real service can't be brought to do.
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <map>
+#include <mutex>
+#include <string>
+#include <vector>
+
+struct PcscDouble
+{
+    struct Reader
+    {
+        std::string name;
+        unsigned long state; // event state, with the card counter in its upper half
+    };
+
+    /// All at once, as far as a caller can see.
+    void setReaders(const std::vector<Reader>& all);
+    /// What the next calls of this function return; after them it succeeds.
+    void answer(const std::string& function, const std::deque<long>& results);
+    /// How often a function was called since the last time.
+    int takeCalls(const std::string& function);
+
+    // Called by the SCard functions.
+    long next(const std::string& function);
+
+    std::mutex lock;
+    std::condition_variable changed;
+    std::vector<Reader> readers;
+    std::map<std::string, std::deque<long>> results;
+    std::map<std::string, int> calls;
+    bool cancelled = false;
+    unsigned long cardState = 0x34; // present, powered, negotiable
+    unsigned long protocol = 1;
+};
+extern PcscDouble g_pcsc;

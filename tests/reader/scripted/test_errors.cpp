@@ -1,0 +1,198 @@
+/// How the channel takes what goes wrong between it and the PC/SC service.
+#include "reader/channel_pcsc.h"
+#include "tests/reader/event_recorder.h"
+#include "tests/reader/scripted/pcsc_double.h"
+
+#include <gmock/gmock.h>
+#include <thread>
+#include <winscard.h>
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+constexpr unsigned long kEmpty = SCARD_STATE_EMPTY;
+constexpr unsigned long kCard = 0x10000 | SCARD_STATE_PRESENT;
+
+class ScriptedService : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        g_pcsc.setReaders({});
+        m_events.RegisterChannel(&m_channel, false);
+    }
+
+    void OpenWithCard()
+    {
+        g_pcsc.setReaders({{"A", kCard}});
+        ASSERT_TRUE(m_channel.Open(CHANNEL_SCOPE_USER));
+        EXPECT_THAT(m_events.Take(3), ElementsAre("found A", "connected A", "inserted A"));
+    }
+
+    std::unique_ptr<CCardConnection> Connect()
+    {
+        return std::unique_ptr<CCardConnection>(
+            m_channel.Connect("A", CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T0 | CHANNEL_PROTOCOL_T1));
+    }
+
+    CEventRecorder m_events;
+    CChannelPCSC m_channel;
+};
+
+} // namespace
+
+TEST_F(ScriptedService, ReportsEveryReaderOfOneChange)
+{
+    ASSERT_TRUE(m_channel.Open(CHANNEL_SCOPE_USER));
+    g_pcsc.setReaders({{"A", kEmpty}, {"B", kCard}, {"C", kEmpty}});
+    EXPECT_THAT(m_events.Take(4), ElementsAre("connected A", "connected B", "connected C", "inserted B"));
+    g_pcsc.setReaders({{"C", kEmpty}, {"D", kEmpty}});
+    EXPECT_THAT(m_events.Take(4), ElementsAre("disconnected A", "removed B", "disconnected B", "connected D"));
+}
+
+TEST_F(ScriptedService, ReportsACardOnlyWhenItCanBeUsed)
+{
+    OpenWithCard();
+    const struct
+    {
+        const char* what;
+        unsigned long state;
+        std::vector<std::string> events;
+    } rows[] = {
+        {"in use elsewhere", kCard | SCARD_STATE_INUSE, {}},
+        {"taken by another program", kCard | SCARD_STATE_EXCLUSIVE, {}},
+        {"given back", kCard, {"inserted A"}},
+        {"doesn't answer", 0x30000 | SCARD_STATE_PRESENT | SCARD_STATE_MUTE, {"removed A"}},
+        {"gone", 0x40000 | SCARD_STATE_EMPTY, {}},
+        {"another one", 0x50000 | SCARD_STATE_PRESENT, {"inserted A"}},
+        {"swapped", 0x70000 | SCARD_STATE_PRESENT, {"removed A", "inserted A"}},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.what);
+        g_pcsc.setReaders({{"A", row.state}});
+        EXPECT_EQ(row.events, m_events.Take(row.events.size()));
+    }
+}
+
+TEST_F(ScriptedService, StartsAgainAfterAFailure)
+{
+    OpenWithCard();
+    for (const char* function : {"SCardListReaders", "SCardGetStatusChange"}) {
+        SCOPED_TRACE(function);
+        g_pcsc.answer(function, {SCARD_E_NO_MEMORY});
+        EXPECT_THAT(m_events.Take(4), ElementsAre("removed A", "disconnected A", "connected A", "inserted A"));
+    }
+    g_pcsc.answer("SCardGetStatusChange", {SCARD_E_UNKNOWN_READER});
+    EXPECT_THAT(m_events.Take(0), IsEmpty());
+}
+
+TEST_F(ScriptedService, OpensWithoutServiceOrPermissionButNotWithoutMemory)
+{
+    const struct
+    {
+        long result;
+        bool opens;
+    } rows[] = {{SCARD_E_NO_SERVICE, true},
+                {SCARD_E_SERVICE_STOPPED, true},
+                {SCARD_F_COMM_ERROR, true},
+                {SCARD_W_SECURITY_VIOLATION, true},
+                {SCARD_E_NO_MEMORY, false}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.result);
+        g_pcsc.answer("SCardEstablishContext", {row.result});
+        EXPECT_EQ(row.opens, m_channel.Open(CHANNEL_SCOPE_USER));
+        EXPECT_EQ(row.opens ? 0 : row.result, m_channel.GetLastError());
+        EXPECT_EQ(row.opens, m_channel.IsOpen());
+        m_channel.Close(CHANNEL_CLOSE_DEFAULT);
+    }
+}
+
+TEST_F(ScriptedService, TellsAnEventHandlerThatTheChannelIsClosed)
+{
+    struct : CChannelManager
+    {
+        void OnChannelEvent(const CChannelEvent& event) override
+        {
+            for (busy = true; !event.GetChannel()->IsStopping();)
+                std::this_thread::yield();
+            ++events;
+        }
+        std::atomic<bool> busy{false};
+        std::atomic<int> events{0};
+    } manager;
+    CChannelPCSC channel;
+    manager.RegisterChannel(&channel, false);
+    g_pcsc.setReaders({});
+    ASSERT_TRUE(channel.Open(CHANNEL_SCOPE_USER));
+    g_pcsc.setReaders({{"A", kCard}, {"B", kCard}});
+    while (!manager.busy)
+        std::this_thread::yield();
+    EXPECT_TRUE(channel.Close(CHANNEL_CLOSE_FORCE));
+    EXPECT_EQ(1, manager.events); // and no more after it
+}
+
+TEST_F(ScriptedService, SendsAgainOnlyAfterAReset)
+{
+    OpenWithCard();
+    const auto connection = Connect();
+    const struct
+    {
+        const char* what;
+        std::deque<long> transmit, reconnect;
+        long error;
+        int sent;
+    } rows[] = {
+        {"reset", {SCARD_W_RESET_CARD}, {}, 0, 2},
+        {"unpowered, then held by another program", {SCARD_W_UNPOWERED_CARD}, {SCARD_E_SHARING_VIOLATION}, 0, 2},
+        {"reset three times", {SCARD_W_RESET_CARD, SCARD_W_RESET_CARD, SCARD_W_RESET_CARD}, {}, 0, 4},
+        {"reset for ever", std::deque<long>(9, SCARD_W_RESET_CARD), {}, SCARD_W_RESET_CARD, 4},
+        {"gone after the reset", {SCARD_W_RESET_CARD}, {SCARD_E_NO_SMARTCARD}, SCARD_E_NO_SMARTCARD, 1},
+        {"answer too long", {SCARD_E_INSUFFICIENT_BUFFER}, {}, SCARD_E_INSUFFICIENT_BUFFER, 1},
+        {"lost", {SCARD_E_NOT_TRANSACTED}, {}, SCARD_E_NOT_TRANSACTED, 1},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.what);
+        g_pcsc.answer("SCardTransmit", row.transmit);
+        g_pcsc.answer("SCardReconnect", row.reconnect);
+        CBuffer answer;
+        EXPECT_EQ(row.error == 0, m_channel.Transmit(connection.get(), CBuffer("00 C0 00 00"), answer));
+        EXPECT_EQ(row.error, m_channel.GetLastError());
+        EXPECT_EQ(row.error == 0 ? 1 : 0, answer.GetLength());
+        EXPECT_EQ(row.sent, g_pcsc.takeCalls("SCardTransmit"));
+    }
+}
+
+TEST_F(ScriptedService, FollowsAChangeOfProtocol)
+{
+    OpenWithCard();
+    const auto connection = Connect();
+    EXPECT_EQ(CHANNEL_PROTOCOL_T0, connection->GetProtocol());
+    g_pcsc.protocol = SCARD_PROTOCOL_T1;
+    g_pcsc.answer("SCardBeginTransaction", {SCARD_W_RESET_CARD});
+    CChannelLocker locker(&m_channel, connection.get());
+    EXPECT_EQ(CHANNEL_PROTOCOL_T1, connection->GetProtocol());
+    CBuffer answer;
+    m_channel.Transmit(connection.get(), CBuffer("00 C0 00 00"), answer);
+    EXPECT_EQ(SCARD_PROTOCOL_T1, answer.GetData()[0]);
+    g_pcsc.protocol = SCARD_PROTOCOL_T0;
+}
+
+TEST_F(ScriptedService, TellsWhetherTheCardIsThere)
+{
+    OpenWithCard();
+    const auto connection = Connect();
+    const struct
+    {
+        long result;
+        unsigned long state, status;
+    } rows[] = {{0, SCARD_PRESENT | SCARD_POWERED, CARD_STATUS_PRESENT}, {0, SCARD_ABSENT, CARD_STATUS_ABSENT},
+                {SCARD_W_REMOVED_CARD, 0, CARD_STATUS_ABSENT},           {SCARD_W_RESET_CARD, 0, CARD_STATUS_PRESENT},
+                {SCARD_W_UNPOWERED_CARD, 0, CARD_STATUS_PRESENT},        {SCARD_E_NO_SERVICE, 0, CARD_STATUS_UNKNOWN}};
+    for (const auto& row : rows) {
+        g_pcsc.answer("SCardStatus", {row.result});
+        g_pcsc.cardState = row.state;
+        EXPECT_EQ(row.status, connection->GetCardStatus()) << std::hex << row.result;
+    }
+}

@@ -1,0 +1,193 @@
+/// What a reader gets to know of a PIN entry, and what it may say of itself.
+#include "reader/pinpad.h"
+
+#include <PCSC/reader.h>
+#include <gtest/gtest.h>
+
+namespace {
+
+/// A reader that tells its features and does nothing else.
+class FeatureChannel : public CChannel
+{
+public:
+    explicit FeatureChannel(const char* features) : CChannel(CHANNEL_TYPE_PCSC, "test"), m_features(features) {}
+
+    bool Control(CCardConnection*, unsigned long code, const CBuffer&, CBuffer& out) override
+    {
+        return code == CM_IOCTL_GET_FEATURE_REQUEST && m_features != nullptr && (out = CBuffer(m_features), true);
+    }
+
+private:
+    const char* m_features;
+};
+
+constexpr char kDirect[] = "06 04 42 33 00 06  07 04 42 33 00 07";
+constexpr char kStartFinish[] = "01 04 42 00 00 01  02 04 42 00 00 02  03 04 42 00 00 03  04 04 42 00 00 04"
+                                "05 04 42 00 00 05";
+
+class OneCommand : public CPinPadDataHandler
+{
+public:
+    unsigned long PinPadDataInit(unsigned long) override { return length; }
+    unsigned long PinPadDataModify(unsigned long operation, void* structure, unsigned long size) override
+    {
+        if ((operation & 0xFFFF) == PINPAD_OP_VERIFY) {
+            auto* verify = static_cast<PIN_VERIFY_STRUCTURE*>(structure);
+            verify->wPINMaxExtraDigit = limits;
+            verify->ulDataLength += growth;
+        } else {
+            auto* modify = static_cast<PIN_MODIFY_STRUCTURE*>(structure);
+            modify->wPINMaxExtraDigit = limits;
+            modify->ulDataLength += growth;
+            if (messages != 0)
+                modify->bNumberMessage = messages;
+        }
+        return error;
+    }
+    void PinPadDataFinal(unsigned long, const void*, unsigned long) override {}
+
+    unsigned long length = 2;
+    int growth = 0;
+    uint16_t limits = 0x0410;
+    uint8_t messages = 0;
+    unsigned long error = 0;
+};
+
+std::string GetStructure(const char* readerName, unsigned long operation, OneCommand& command)
+{
+    FeatureChannel channel(kDirect);
+    CCardConnection connection(CHANNEL_TYPE_PCSC, readerName, CHANNEL_PROTOCOL_T1, CBuffer());
+    CPinPad pad(&channel, &connection);
+    unsigned long size = 0;
+    const uint8_t* structure = pad.GetDataExternalCall(operation, &command, &size);
+    if (structure == nullptr)
+        return "error " + std::to_string(pad.GetLastError());
+    CBuffer text(structure, size, true);
+    text.ToHexText();
+    return reinterpret_cast<const char*>(text.GetData());
+}
+
+} // namespace
+
+TEST(PinPadStructures, ArePreset)
+{
+    OneCommand command;
+    EXPECT_EQ("2828820000"
+              "1004"
+              "0201"
+              "090400"
+              "000000"
+              "020000000000",
+              GetStructure("Any", PINPAD_OP_VERIFY, command));
+    EXPECT_EQ("2828820000"
+              "0000"
+              "1004"
+              "010202"
+              "0904000000"
+              "000000"
+              "020000000000",
+              GetStructure("Any", PINPAD_OP_MODIFY_NEW, command));
+    EXPECT_EQ("2828820000"
+              "0000"
+              "1004"
+              "030203"
+              "0904000000"
+              "000000"
+              "020000000000",
+              GetStructure("Any", PINPAD_OP_MODIFY, command));
+}
+
+TEST(PinPadStructures, SpeakTheLanguageOfEachReader)
+{
+    constexpr unsigned long kNew = PINPAD_OP_MODIFY_NEW, kVerify = PINPAD_OP_VERIFY, kModify = PINPAD_OP_MODIFY,
+                            kUnblock = PINPAD_OP_UNBLOCK, kPuk = PINPAD_OP_FLAG_PUK;
+    const struct
+    {
+        const char* reader;
+        unsigned long operation;
+        const char* expected; // longest PIN, language, messages
+    } rows[] = {
+        {"Any reader", kModify, "10 0904 000000"},
+        {"HID OMNIKEY CARDMAN 3821 00 00", kNew, "10 0904 010200"},
+        {"HID OMNIKEY CARDMAN 3821 00 00", kNew | kPuk, "10 090E 010200"},
+        {"HID OMNIKEY CARDMAN 3821 00 00", kVerify | kPuk, "10 090E 00"},
+        {"HID OMNIKEY CARDMAN 3821 00 00", kModify, "10 0904 000102"},
+        {"HID OMNIKEY CARDMAN 3821 00 00", kUnblock, "10 0906 030102"},
+        {"Gemalto Ezio Shield 00 00", kNew, "0F 0904 010200"},
+        {"Gemalto Ezio Shield 00 00", kNew | kPuk, "0F 0904 212200"},
+        {"Gemalto IDBridge CT7xx 00 00", kVerify, "0F 0904 00"},
+        {"Gemalto IDBridge CT7xx 00 00", kVerify | kPuk, "0F 0904 03"},
+        {"Gemalto IDBridge CT7xx 00 00", kModify | kPuk, "0F 0904 202122"},
+        {"Gemalto IDBridge CT7xx 00 00", kUnblock | kPuk, "0F 0904 030102"},
+        {"Dell Smart Card Reader Keyboard 00 00", kModify, "10 0904 000000"},
+        {"Draxell 01 00", kNew | kPuk, "10 0904 040500"},
+        {"Draxell 01 00", kVerify | kPuk, "10 0904 03"},
+        {"Draxell 01 00", kModify, "10 0904 000102"},
+        {"Draxell 01 00", kModify | kPuk, "10 0904 030405"},
+        {"Draxell 01 00", kUnblock, "10 0904 030102"},
+    };
+    for (const auto& row : rows) {
+        OneCommand command;
+        const std::string all = GetStructure(row.reader, row.operation, command);
+        const bool verify = (row.operation & 0xFFFF) == kVerify;
+        const std::string some = verify ? all.substr(10, 2) + ' ' + all.substr(18, 4) + ' ' + all.substr(22, 2)
+                                        : all.substr(14, 2) + ' ' + all.substr(24, 4) + ' ' + all.substr(28, 6);
+        EXPECT_EQ(row.expected, some) << row.reader << std::hex << ' ' << row.operation;
+    }
+
+    OneCommand withoutPuk;
+    withoutPuk.messages = 2;
+    EXPECT_EQ("010200", GetStructure("Draxell", kUnblock, withoutPuk).substr(28, 6));
+}
+
+TEST(PinPadStructures, AreAsLongAsTheirCommand)
+{
+    OneCommand command;
+    command.length = 4;
+    command.growth = -2;
+    EXPECT_EQ("020000000000", GetStructure("Any", PINPAD_OP_UNBLOCK, command).substr(40));
+    command.growth = 1;
+    EXPECT_EQ("error 13", GetStructure("Any", PINPAD_OP_UNBLOCK, command));
+    command.error = 0x80100003;
+    EXPECT_EQ("error 2148532227", GetStructure("Any", PINPAD_OP_UNBLOCK, command));
+    command.length = 0;
+    EXPECT_EQ("error 13", GetStructure("Any", PINPAD_OP_VERIFY, command));
+    EXPECT_EQ("error 87", GetStructure("Any", 0x1005, command));
+}
+
+TEST(PinPadFeatures, DecideWhatTheReaderIsGoodFor)
+{
+    const struct
+    {
+        const char* what;
+        const char* features;
+        unsigned long error;
+        bool isPinPad;
+    } rows[] = {
+        {"direct", kDirect, 0, true},
+        {"start and finish", kStartFinish, 0, true},
+        {"verifies only", "06 04 42 33 00 06", 0, false},
+        {"unknown feature", "20 04 42 33 00 20", 0, false},
+        {"none", "", 0, false},
+        {"no such control", nullptr, 50, false},
+        {"cut short", "06 04 42 33 00", 13, false},
+        {"another length", "06 03 42 33 00 06", 13, false},
+    };
+    CCardConnection connection(CHANNEL_TYPE_PCSC, "Any", CHANNEL_PROTOCOL_T1, CBuffer());
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.what);
+        FeatureChannel channel(row.features);
+        CPinPad pad(&channel, &connection);
+        EXPECT_EQ(row.error, pad.GetLastError());
+        EXPECT_EQ(row.isPinPad, pad.IsPinPad(nullptr));
+    }
+
+    FeatureChannel channel(kDirect);
+    uint32_t table[kPinPadFeatureCount];
+    unsigned long count = 3;
+    EXPECT_EQ(234, CPinPad::getFeatures(&channel, &connection, table, &count));
+    EXPECT_EQ(kPinPadFeatureCount, count);
+    EXPECT_EQ(0, CPinPad::getFeatures(&channel, &connection, table, &count));
+    EXPECT_EQ(0x42330007, table[FEATURE_MODIFY_PIN_DIRECT]);
+    EXPECT_EQ(87, CPinPad::getFeatures(&channel, nullptr, table, &count));
+}
