@@ -1,4 +1,4 @@
-/// EC keys in software: ECDSA on prime curves.
+/// EC keys in software: ECDSA and ECDH on prime curves.
 #pragma once
 
 #include "crypto/key_asymetric.h"
@@ -39,6 +39,8 @@ public:
     bool CheckPublicKey() override;
     /// Needs the curve.
     bool GenerateKey() override;
+    /// What this private value has in common with another key's public point: an x-coordinate as long as the prime.
+    bool Agree(const void* publicPoint, uint64_t length, CSecureBytes& secret);
 
 protected:
     uint64_t GetKeyBytes() const override;
