@@ -39,7 +39,6 @@ public:
     /// Refused when there is an entry with these ids.
     bool add(const c_ias_file_info& entry);
     bool remove(const c_ias_file_info* entry);
-    void clear() { m_entries.clear(); }
 
     /// The directory's entry, or that of a file in it. The master file goes by an empty name.
     const c_ias_file_info* find(const char* directory, const char* file = nullptr) const;
@@ -53,6 +52,14 @@ public:
     uint32_t count_files(const char* directory) const;
     /// The lowest id that names neither a directory nor a file; kNoFileId when all do.
     uint16_t next_free_file_id() const;
+
+    // The card's file. Its header comes first and is written last; the sequence number grows with each file.
+    static constexpr uint64_t kHeaderSize = 4;
+    bool encode(uint8_t sequence, CBuffer& out) const;
+    /// False, and the list unchanged, for anything else.
+    bool decode(const CBuffer& content);
+    /// Of a file of this size that begins so; -1 when it is no complete list.
+    static int get_sequence(const CBuffer& start, uint64_t size);
 
     void dump() const;
 
@@ -104,7 +111,7 @@ class c_ias_key_info_list
 {
 public:
     /// The contents of the card's file; false, and the list empty, for anything else.
-    bool decode(const void* data, uint64_t length);
+    bool decode(const CBuffer& content);
 
     /// 2 for cards that know signature PINs, 1 for older ones, 0 before anything was read.
     uint8_t get_version() const { return m_version; }

@@ -31,6 +31,8 @@ struct s_ias_expected_file
     uint16_t directory_id;
     uint16_t file_id;
     const char* name;
+
+    uint16_t get_id() const { return file_id == kNoFileId ? directory_id : file_id; }
 };
 
 constexpr s_ias_expected_file expected_file_table[] = {
