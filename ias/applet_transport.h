@@ -76,3 +76,6 @@ private:
     unsigned long m_last_error = 0;
     uint16_t m_last_sw = 0;
 };
+
+/// For a command that the caller can't go on without.
+inline void require(bool done, const c_ias_applet_transport& applet) { require(done, applet.get_last_error()); }

@@ -1,8 +1,9 @@
 /// The IAS card: what is on it, and what has been learnt of it so far.
 #pragma once
 
+#include "ias/environments.h"
 #include "ias/expected_files.h"
-#include "ias/ias_applet.h"
+#include "ias/file_list_store.h"
 
 /// What the card object remembers for its callers.
 enum e_ias_card_value : uint32_t
@@ -34,14 +35,13 @@ constexpr uint64_t kPinDefaultAdmin = 2;
 
 constexpr size_t kIasPinBlock = 16;
 
-/// Operations return true on success; otherwise get_last_error tells why. One thread at a time. What is remembered of
-/// files and keys is looked up again when another program may have changed it: hold a transaction, and it is not.
+/// Operations return true on success; otherwise get_last_error tells why. One thread at a time. Hold a transaction over
+/// several of them: what was read in it is not read again, as nobody else can change it meanwhile.
 class c_ias_card final
 {
 public:
+    /// The applet's provider of secure messaging is not its own, and outlives it.
     c_ias_card(CChannel* channel, CCardConnection* connection);
-    /// The applet's provider of secure messaging stays alive.
-    ~c_ias_card();
 
     c_ias_card(const c_ias_card&) = delete;
     c_ias_card& operator=(const c_ias_card&) = delete;
@@ -62,7 +62,7 @@ public:
 
     c_ias_file_info_list* get_file_info_list() { return &m_files; }
     const c_ias_key_info_list* get_key_info_list() const { return &m_keys; }
-    c_ias_env_list* get_env_list() { return &m_environments; }
+    c_ias_env_list* get_env_list() { return &m_environments.get_list(); }
     c_ias_pin_list* get_pin_list() { return &m_pins; }
 
     // The list of files.
@@ -79,10 +79,10 @@ public:
     bool key_items_info(uint8_t algorithm, uint32_t* total, uint32_t* free);
     /// Also of those the keys that the signature PIN guards.
     bool key_items_info(uint8_t algorithm, uint32_t* total, uint32_t* free, uint32_t* sign_total, uint32_t* sign_free);
-    /// With `use_cache` only when "cardcf" tells that the map has changed.
-    bool key_map_items_read(bool use_cache);
+    /// The map of containers to keys. Asking "cardcf" whether it has changed would take as long.
+    bool key_map_items_read();
     /// Of a container: its key, null when it has none, and its flags. Either may be null. `refresh` reads the map
-    /// first.
+    /// first; else it is the one that was read last.
     bool key_map_item_find(uint8_t index, const c_ias_key_info** key, uint8_t* flags, bool refresh);
     /// The first container of a key.
     bool key_map_item_find(const c_ias_key_info* key, uint8_t* index, uint8_t* flags);
@@ -114,13 +114,38 @@ public:
     bool verify_card_signature();
 
 private:
+    /// The frame of an operation: its steps throw c_ias_exception.
+    bool run(const char* name, const std::function<void()>& steps);
+
+    /// What was read from the card, and in which transaction.
+    struct s_copy
+    {
+        bool is_read = false;
+        unsigned long epoch = 0;
+    };
+    bool is_locked_since(const s_copy& copy) const;
+    void mark_read(s_copy& copy) const { copy = {true, m_applet.get_channel_connection()->GetEpoch()}; }
+
+    void set_expected_files();
+    int read_files_counter();
+    void read_key_items();
+    void read_key_map();
+    /// Reads the map when that hasn't been done yet.
+    void provide_key_map();
+    const s_ias_key_map_item* find_key_map_item(const c_ias_key_info& key) const;
+    uint8_t provide_sign_pin_state();
+
     c_ias_applet m_applet;
     unsigned long m_last_error = 0;
     CAttributeStore m_values;
 
     c_ias_file_info_list m_files;
+    c_ias_file_list_store m_file_store;
+    s_copy m_files_copy;
+    int m_files_counter = -1; // of "cardcf", when they were read
     c_ias_key_info_list m_keys;
-    std::vector<s_ias_key_map_item> m_key_map;
-    c_ias_env_list m_environments;
+    std::vector<s_ias_key_map_item> m_key_map; // by the container's index
+    s_copy m_key_map_copy;
+    c_ias_environments m_environments;
     c_ias_pin_list m_pins;
 };

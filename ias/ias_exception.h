@@ -65,3 +65,21 @@ public:
 private:
     unsigned long m_code;
 };
+
+inline void require(bool condition, unsigned long error)
+{
+    if (!condition)
+        throw c_ias_exception(error);
+}
+
+/// Runs steps that may throw; 0 when all went well.
+template <typename Steps>
+unsigned long get_error_of(const Steps& steps)
+{
+    try {
+        steps();
+        return 0;
+    } catch (const c_ias_exception& e) {
+        return e.get_code();
+    }
+}

@@ -34,9 +34,10 @@ private:
     const bool m_t0;
 };
 
-struct ConnectedApplet
+/// A card in a reader, and the keys for it.
+struct ConnectedReader
 {
-    explicit ConnectedApplet(std::shared_ptr<SimulatedCard> card) : connection(connect(std::move(card)))
+    explicit ConnectedReader(std::shared_ptr<SimulatedCard> card) : connection(connect(std::move(card)))
     {
         const Bytes encryption = test_keys::encryption();
         const Bytes mac = test_keys::mac();
@@ -44,7 +45,6 @@ struct ConnectedApplet
             provider.set_encryption_key(keySet, encryption.data(), encryption.size());
             provider.set_mac_key(keySet, mac.data(), mac.size());
         }
-        applet.set_sm_provider(&provider);
     }
 
     CCardConnection* connect(std::shared_ptr<SimulatedCard> card)
@@ -57,5 +57,14 @@ struct ConnectedApplet
     SimulatedChannel channel;
     const std::unique_ptr<CCardConnection> connection;
     c_ias_aes_provider provider;
+};
+
+struct ConnectedApplet : ConnectedReader
+{
+    explicit ConnectedApplet(std::shared_ptr<SimulatedCard> card) : ConnectedReader(std::move(card))
+    {
+        applet.set_sm_provider(&provider);
+    }
+
     c_ias_applet applet{&channel, connection.get()};
 };

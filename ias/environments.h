@@ -1,0 +1,50 @@
+/// The card's security environments: which PINs and keys guard what is bound to them.
+#pragma once
+
+#include "ias/card_lists.h"
+#include "ias/ias_applet.h"
+
+#include <functional>
+
+/// Who authenticates for an environment, and how.
+struct s_ias_authentication
+{
+    uint8_t algorithm; // 0 for PINs
+    uint8_t reference;
+    uint8_t usage;
+
+    bool operator==(const s_ias_authentication& other) const
+    {
+        return algorithm == other.algorithm && reference == other.reference && usage == other.usage;
+    }
+};
+
+constexpr s_ias_authentication kIasAdministrator{0x9C, 0x31, kUsageUserAuthentication};
+constexpr s_ias_authentication by_pin(uint8_t pin) { return {0, pin, kUsageUserAuthentication}; }
+
+using s_ias_authentications = std::vector<s_ias_authentication>;
+s_ias_authentications get_authentications(const c_ias_applet_env& environment);
+
+/// Reads each environment once. Those that the card lacks are remembered too.
+class c_ias_environments
+{
+public:
+    explicit c_ias_environments(c_ias_applet& applet) : m_applet(applet) {}
+
+    c_ias_env_list& get_list() { return m_list; }
+
+    // They throw c_ias_exception when there is none.
+
+    /// The first that names this one, perhaps among others.
+    const c_ias_applet_env& find(const s_ias_authentication& wanted);
+    /// The one that names these two and nothing else.
+    const c_ias_applet_env& find_pair(const s_ias_authentication& first, const s_ias_authentication& second);
+
+private:
+    const c_ias_applet_env& find(const std::function<bool(const s_ias_authentications&)>& matches);
+    const c_ias_applet_env* read(uint8_t number);
+
+    c_ias_applet& m_applet;
+    c_ias_env_list m_list;
+    uint32_t m_missing = 0; // a bit for each
+};
