@@ -4,6 +4,8 @@
 
 #include "common/byte_block.h"
 
+class c_ias_aes_provider;
+class c_ias_applet;
 class c_ias_card;
 class c_ias_key_gen_logger;
 
@@ -21,6 +23,8 @@ public:
     unsigned long get_last_error() const { return m_last_error; }
 
 private:
+    void agree_on_keys(c_ias_applet& applet, c_ias_aes_provider& provider) const;
+
     c_ias_card* m_card = nullptr;
     c_ias_key_gen_logger* m_logger = nullptr;
     CByteRun m_certificate = {nullptr, 0};

@@ -1,6 +1,7 @@
 /// The record that a key pair was made inside the card: which card it was, and every command and answer meanwhile.
 #pragma once
 
+#include "crypto/asn_reader.h"
 #include "ias/applet_transport.h"
 
 #include <vector>
@@ -26,6 +27,8 @@ public:
     bool save(const char* path) const;
 
 private:
+    asn_node_ptr build() const;
+
     struct s_exchange
     {
         CBuffer command;
