@@ -5,6 +5,8 @@
 #include "ias/expected_files.h"
 #include "ias/file_list_store.h"
 
+#include <functional>
+
 /// What the card object remembers for its callers.
 enum e_ias_card_value : uint32_t
 {

@@ -7,6 +7,7 @@
 #include "tests/card/cv_certificate.h"
 #include "tests/common/temporary_folder.h"
 #include "tests/ias/connected_card.h"
+#include "tests/pkcs11/recording_log.h"
 
 #include <algorithm>
 #include <gtest/gtest.h>
@@ -58,6 +59,7 @@ TEST(AuthAsym, KnownSession)
     IasProfile profile;
     profile.firstRandom = test_keys::countUp(0x00, 8) + test_keys::countUp(0x50, 16);
     Terminal terminal(profile);
+    const CRecordingLog log;
     SetRandomSource(drawKnownKey);
     EXPECT_TRUE(terminal.authenticate()) << std::hex << terminal.authentication.get_last_error();
     SetRandomSource(nullptr);
@@ -70,6 +72,15 @@ TEST(AuthAsym, KnownSession)
     EXPECT_TRUE(terminal.provider.wrap({0x00, 0xD6, 0x00, 0x00, {"\1\2", 2}}, frame));
     EXPECT_EQ("0CD600001D871101E83496D3FB950F81B03B438D2FD30C678E08077CD774F5CE9F9B",
               ToHexText(frame.GetData(), frame.GetLength()));
+
+    const std::string text = log.GetText();
+    const Bytes hostKey = sha256(bytesOf("host"));
+    const std::string secrets[] = {ToHexText(hostKey.data(), hostKey.size()),
+                                   "BD958657EA470EF887448B470E4C8854", // what both have in common
+                                   "33B98B2FE4A18AB0EAC258EBF62F9F83", "2E30073187CF36DDBAEB3C5EC363CC26"};
+    EXPECT_NE(std::string::npos, text.find("c_ias_auth_asym::authenticate( 0x00000000 )"));
+    for (const std::string& secret : secrets)
+        EXPECT_EQ(std::string::npos, text.find(secret));
 }
 
 TEST(AuthAsym, SessionIsUsedAndPinsStay)
