@@ -7,6 +7,8 @@
 
 namespace {
 
+constexpr size_t kMostCalls = 1000; // benchmarks make more
+
 template <typename T>
 CK_ULONG ToNumber(T argument)
 {
@@ -23,7 +25,7 @@ public:
     CK_RV Note(const std::string& function, std::vector<CK_ULONG> arguments)
     {
         std::unique_lock lock(m_lock);
-        if (function != "C_WaitForSlotEvent")
+        if (function != "C_WaitForSlotEvent" && m_calls.size() < kMostCalls)
             m_calls.push_back({function, std::move(arguments)});
         const CK_RV result = m_results[function];
         const std::function<void()> work = m_work[function];
