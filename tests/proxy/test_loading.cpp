@@ -53,6 +53,21 @@ TEST(Loading, LeavesNothingBehind)
     }
 }
 
+TEST(Loading, DoesNotStandInForTheFunctionsOfItsModules)
+{
+    CTemporaryFolder folder;
+    const std::string card = folder.GetPath("card.so");
+    std::filesystem::copy(CARD_MODULE, card);
+    ASSERT_EQ(0, system((SIGN_MODULE " " + card).c_str()));
+    CLoadedProxy proxy("Module1=" + card);
+    // As for a program that is linked with the proxy: every module sees the proxy's names, which are its own too.
+    void* visible = dlopen(PROXY_MODULE, RTLD_NOW | RTLD_GLOBAL | RTLD_NOLOAD);
+    ASSERT_NE(nullptr, visible);
+    EXPECT_EQ(CKR_OK, proxy->C_Initialize(nullptr));
+    EXPECT_EQ(1u, proxy.GetSlots(CK_TRUE).size());
+    dlclose(visible);
+}
+
 TEST(Loading, LetsAProgramEndAtAnyTime)
 {
     const struct
