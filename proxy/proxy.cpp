@@ -84,16 +84,19 @@ void CProxy::ListSlots(CK_BBOOL tokenPresent, CK_RV* failure)
         if (rv != CKR_OK)
             continue;
         VisitSlots(*module, tokenPresent, [&](const module_slot& found) {
-            if (found.hasToken) {
-                if (m_manager.FindSlotByDescriptionAndLabel(found.description, found.label) != nullptr)
-                    return;
-                const CP11ProxySlot* slot = m_manager.AddSlot(module, found.id, found.description, found.label);
-                LogPrint(LOG_INFO, "SlotId [%d] -> ( %s [%d] )\n", static_cast<int>(slot->GetId()), module->GetName(),
-                         static_cast<int>(found.id));
-            } else if (!tokenPresent && m_manager.FindSlotByDescription(found.description) == nullptr) {
-                const CP11ProxySlot* slot = m_manager.AddSlot(module, found.id, found.description);
-                LogPrint(LOG_INFO, "SlotId [%d] -> ( empty )\n", static_cast<int>(slot->GetId()));
-            }
+            if (tokenPresent && !found.hasToken)
+                return;
+            const CP11ProxySlot* slot = found.hasToken
+                                            ? m_manager.FindSlotByDescriptionAndLabel(found.description, found.label)
+                                            : m_manager.FindSlotByDescription(found.description);
+            if (slot != nullptr)
+                return;
+            slot = m_manager.AddSlot(module, found.id, found.description, found.label);
+            const int id = static_cast<int>(slot->GetId());
+            if (found.hasToken)
+                LogPrint(LOG_INFO, "SlotId [%d] -> ( %s [%d] )\n", id, module->GetName(), static_cast<int>(found.id));
+            else
+                LogPrint(LOG_INFO, "SlotId [%d] -> ( empty )\n", id);
         });
     }
 }
@@ -107,6 +110,7 @@ void CProxy::StopMonitor()
     m_waits.Finish();
     if (monitor != nullptr && !monitor->HasEnded(kLongestEnd)) {
         // This thread is in a call already, and so still has the mutex: a signal handler ends the program, for example.
+        // The monitor needs this object, and the call its module.
         monitor.release();
         m_inUse = true;
     }
@@ -124,14 +128,14 @@ void CProxy::Finalize(CK_VOID_PTR pReserved)
         module->C_Finalize(pReserved);
         LogPrint(LOG_INFO, "<< Finalize\n");
     }
-    for (CP11Module* module : m_modules) {
-        if (m_inUse)
-            break;
-        LogModule(module);
-        LogPrint(LOG_INFO, ">> Unload\n");
-        module->Unload();
-        LogPrint(LOG_INFO, "<< Unload\n");
-    }
+    if (!m_inUse)
+        for (CP11Module* module : m_modules) {
+            LogModule(module);
+            LogPrint(LOG_INFO, ">> Unload\n");
+            module->Unload();
+            LogPrint(LOG_INFO, "<< Unload\n");
+        }
+    // Its thread has ended long ago; readers of logs look for these lines.
     LogPrint(LOG_INFO, ">> Slot monitor check\n");
     LogPrint(LOG_INFO, "<< Stop monitor check\n");
 

@@ -11,13 +11,13 @@ namespace {
 
 constexpr char kName[] = "talvoproxyp11";
 constexpr char kVersion[] = "1.9.24.0521";
-constexpr size_t kLogOptions = ::kLogOptions - 1; // dumps have no limit here
+constexpr size_t kOptionsOfLog = kLogOptions - 1; // dumps have no limit here
 
 CLogger* g_logger = nullptr;
 
 void RemoveAll(std::string& text, std::string_view part)
 {
-    for (size_t at; (at = text.find(part)) != text.npos;)
+    for (size_t at = 0; (at = text.find(part, at)) != text.npos;)
         text.erase(at, part.size());
 }
 
@@ -43,7 +43,7 @@ __attribute__((constructor)) void ModuleAttach()
 {
     g_bUnloading = 0;
     // From this file only, whatever stands beside the proxy.
-    g_logger = InitLogFromConfig(kProxyConfig, "LogP11", kLogOptions).release();
+    g_logger = InitLogFromConfig(kProxyConfig, "LogP11", kOptionsOfLog).release();
     g_pLogger = g_logger;
     LogPrint(LOG_INFO, "%s v.%s - DLL_PROCESS_ATTACH\n", kName, kVersion);
     InitProxyGlobals(FindLocation(reinterpret_cast<void*>(&ModuleAttach)));

@@ -15,34 +15,25 @@ private:
     CLoadedModule m_library; // keeps what the test has set while the proxy loads and unloads it
 };
 
-/// Loads the proxy under another name, so that it finds its settings beside it.
-class CLoadedProxy
+/// The proxy under another name, so that it finds its settings beside it.
+class CProxyFolder
 {
 public:
-    explicit CLoadedProxy(const std::string& config) : m_library(Prepare(config)) {}
-
-    CK_FUNCTION_LIST* operator->() const { return m_library.operator->(); }
-    CLoadedModule& GetLibrary() { return m_library; }
-    void Configure(const std::string& config) const { m_folder.Write("proxy.cfg", config); }
-
-    std::vector<CK_SLOT_ID> GetSlots(CK_BBOOL tokenPresent) const
-    {
-        CK_SLOT_ID slots[16];
-        CK_ULONG count = std::size(slots);
-        EXPECT_EQ(CKR_OK, m_library->C_GetSlotList(tokenPresent, slots, &count));
-        return {slots, slots + count};
-    }
-
-private:
-    std::string Prepare(const std::string& config) const
+    explicit CProxyFolder(const std::string& config)
     {
         Configure(config);
-        std::filesystem::create_symlink(PROXY_MODULE, m_folder.GetPath("proxy.so"));
-        return m_folder.GetPath("proxy.so");
+        std::filesystem::create_symlink(PROXY_MODULE, GetModulePath());
     }
+    void Configure(const std::string& config) const { m_folder.Write("proxy.cfg", config); }
+    std::string GetModulePath() const { return m_folder.GetPath("proxy.so"); }
 
+private:
     CTemporaryFolder m_folder;
-    CLoadedModule m_library;
+};
+
+struct CLoadedProxy : CProxyFolder, CLoadedModule
+{
+    explicit CLoadedProxy(const std::string& config) : CProxyFolder(config), CLoadedModule(GetModulePath()) {}
 };
 
 constexpr char kBothModules[] = "Module1=" FIRST_MODULE "\nModule2=" SECOND_MODULE "\n";

@@ -8,14 +8,6 @@
 #include <chrono>
 #include <thread>
 
-#ifdef __has_feature
-constexpr bool kHasAddressSanitizer = __has_feature(address_sanitizer);
-constexpr bool kHasThreadSanitizer = __has_feature(thread_sanitizer);
-#else
-constexpr bool kHasAddressSanitizer = false;
-constexpr bool kHasThreadSanitizer = false;
-#endif
-
 namespace {
 
 CK_FUNCTION_LIST* g_functions = nullptr;
@@ -47,7 +39,7 @@ TEST(Loading, LeavesNothingBehind)
         if (i % 2 == 0) {
             ASSERT_EQ(CKR_OK, proxy->C_Initialize(nullptr));
         }
-        proxy.GetLibrary().Unload();
+        proxy.Unload();
         for (const char* module : {PROXY_MODULE, FIRST_MODULE, SECOND_MODULE})
             ASSERT_EQ(nullptr, dlopen(module, RTLD_NOW | RTLD_NOLOAD)) << module << " in round " << i;
     }
@@ -83,7 +75,10 @@ TEST(Loading, LetsAProgramEndAtAnyTime)
          }},
         {"inside a call",
          [](CProxyHost& proxy) {
-             proxy.first->SetWork("C_InitToken", [] { exit(0); });
+             proxy.first->SetWork("C_InitToken", [] {
+                 usleep(600000); // meanwhile the proxy wants to ask for events
+                 exit(0);
+             });
              proxy->C_InitToken(1, nullptr, 0, nullptr);
          }},
     };
@@ -101,15 +96,14 @@ TEST(Loading, LetsAProgramEndAtAnyTime)
 
 TEST(Loading, BeginsAnewInAForkedChild)
 {
-    if (kHasThreadSanitizer)
-        GTEST_SKIP() << "it allows no threads in such a child";
+    if (kHasAddressSanitizer || kHasThreadSanitizer)
+        GTEST_SKIP() << "the sanitizers want no threads around a fork";
     CProxyHost proxy;
     proxy.first->SetSlots({{4, "Desk", "Card"}});
     ASSERT_EQ(CKR_OK, proxy->C_Initialize(nullptr));
 
-    // Another thread is in a call at most of the forks. The allocator of the address sanitizer does not stand that.
-    std::atomic<bool> stop{kHasAddressSanitizer};
-    std::thread caller([&] {
+    std::atomic<bool> stop{false};
+    std::thread caller([&] { // is inside at most of the forks
         while (!stop)
             proxy.GetSlots(CK_TRUE);
     });

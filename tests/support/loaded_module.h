@@ -6,6 +6,7 @@
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <string>
+#include <vector>
 
 /// Loaded for the length of a scope. Use it like a pointer to the function list: `module->C_Initialize(nullptr)`.
 class CLoadedModule
@@ -32,6 +33,14 @@ public:
     }
 
     CK_FUNCTION_LIST* operator->() const { return m_functions; }
+
+    std::vector<CK_SLOT_ID> GetSlots(CK_BBOOL tokenPresent) const
+    {
+        CK_SLOT_ID slots[16];
+        CK_ULONG count = std::size(slots);
+        EXPECT_EQ(CKR_OK, m_functions->C_GetSlotList(tokenPresent, slots, &count));
+        return {slots, slots + count};
+    }
 
     template <typename Function>
     Function GetSymbol(const char* name) const

@@ -5,8 +5,6 @@
 #include "tests/pkcs11/module/scripted/scripted_module.h"
 #include "tests/support/loaded_module.h"
 
-#include <vector>
-
 class CScriptedHost : public CLoadedModule
 {
 public:
@@ -15,14 +13,6 @@ public:
           GetTokenCount(GetSymbol<decltype(&CountTokens)>("CountTokens")),
           SetTrouble(GetSymbol<decltype(&SetTokenTrouble)>("SetTokenTrouble"))
     {}
-
-    std::vector<CK_SLOT_ID> GetSlots(CK_BBOOL tokenPresent) const
-    {
-        CK_SLOT_ID slots[16];
-        CK_ULONG count = std::size(slots);
-        EXPECT_EQ(CKR_OK, (*this)->C_GetSlotList(tokenPresent, slots, &count));
-        return {slots, slots + count};
-    }
 
     /// The slot of a waiting event, or -1 for none.
     long TakeEvent() const

@@ -1,62 +1,16 @@
 // What hosts do to a module besides calling it.
 
+#include "tests/common/temporary_folder.h"
 #include "tests/pkcs11/module/scripted_host.h"
+#include "tests/support/child_process.h"
+#include "tests/support/exported_names.h"
 
-#include <cstdio>
-#include <fstream>
-#include <set>
-#include <sstream>
-#include <sys/wait.h>
+#include <atomic>
 #include <thread>
-#include <unistd.h>
-
-#ifdef __has_feature
-constexpr bool kHasAddressSanitizer = __has_feature(address_sanitizer);
-#else
-constexpr bool kHasAddressSanitizer = false;
-#endif
-
-namespace {
-
-std::string RunCommand(const std::string& command)
-{
-    std::string output;
-    FILE* pipe = popen(command.c_str(), "r");
-    char part[4096];
-    while (size_t length = fread(part, 1, sizeof part, pipe))
-        output.append(part, length);
-    pclose(pipe);
-    return output;
-}
-
-/// What the work returns in a child process; -1 when the child doesn't end by itself.
-template <typename Work>
-int RunInChild(const Work& work)
-{
-    pid_t child = fork();
-    if (child == 0) {
-        alarm(20);
-        _exit(work());
-    }
-    int status = 0;
-    waitpid(child, &status, 0);
-    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
-}
-
-} // namespace
 
 TEST(Module, ExportsTheFunctionsOfPkcs11AndNothingElse)
 {
-    std::set<std::string> expected{"V0.1"};
-#define P11_FUNCTION(name, group) expected.insert(#name "@@V0.1");
-#include "pkcs11/function_table.def"
-#undef P11_FUNCTION
-
-    std::set<std::string> exported;
-    std::istringstream symbols(RunCommand("nm -D --defined-only " CARD_MODULE));
-    for (std::string address, kind, name; symbols >> address >> kind >> name;)
-        exported.insert(name);
-    EXPECT_EQ(expected, exported);
+    EXPECT_EQ(GetStandardNames(), GetExportedNames(CARD_MODULE));
 }
 
 TEST(Module, LeavesTheProcessWhenItIsUnloaded)
@@ -115,12 +69,9 @@ TEST(Module, BeginsAnewInAForkedChild)
 
 TEST(Module, LogsWhatItsConfigurationAsksFor)
 {
-    char folder[] = "/tmp/module_log_XXXXXX";
-    ASSERT_NE(nullptr, mkdtemp(folder));
-    const std::string config = std::string(folder) + "/module.cfg";
-    const std::string log = std::string(folder) + "/module.log";
-    std::ofstream(config) << "LogP11=file:" << log << "(0x40)\n";
-    setenv("SCRIPTED_MODULE_CONFIG", config.c_str(), 1);
+    CTemporaryFolder folder;
+    const std::string target = "LogP11=file:" + folder.GetPath("module.log") + "(0x40)\n";
+    setenv("SCRIPTED_MODULE_CONFIG", folder.Write("module.cfg", target).c_str(), 1);
     {
         CScriptedHost module;
         module->C_Logout(0x10001);
@@ -128,13 +79,10 @@ TEST(Module, LogsWhatItsConfigurationAsksFor)
     }
     unsetenv("SCRIPTED_MODULE_CONFIG");
 
-    std::stringstream written;
-    written << std::ifstream(log).rdbuf();
-    const std::string text = written.str();
+    const std::string text = folder.Read("module.log");
     EXPECT_NE(std::string::npos, text.find("scriptedp11 v.1.0 - DLL_PROCESS_ATTACH\n"));
     EXPECT_NE(std::string::npos, text.find(" >>       : C_Logout(0x00010001)\n"));
     EXPECT_NE(std::string::npos, text.find(" <<       : C_Logout( 0x00000190 ) [ CKR_CRYPTOKI_NOT_INITIALIZED ]\n"));
     EXPECT_EQ(std::string::npos, text.find("SlotId = ")) << "debug lines are off";
     EXPECT_NE(std::string::npos, text.find("scriptedp11 - DLL_PROCESS_DETACH\n"));
-    RunCommand(std::string("rm -r ") + folder);
 }

@@ -42,6 +42,12 @@ public:
         std::lock_guard lock(m_lock);
         m_events.push_back(slot);
     }
+    /// Nobody has asked for the last one yet.
+    bool HasEvent()
+    {
+        std::lock_guard lock(m_lock);
+        return !m_events.empty();
+    }
     /// The function does nothing any more but answer this; with CKR_OK it works again.
     void SetResult(const std::string& function, CK_RV result)
     {

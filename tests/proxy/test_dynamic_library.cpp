@@ -1,0 +1,44 @@
+#include "proxy/dynamic_library.h"
+
+#include <cstring>
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+
+namespace {
+
+bool IsInMemory() { return dlopen(FIRST_MODULE, RTLD_NOW | RTLD_NOLOAD) != nullptr; }
+
+} // namespace
+
+TEST(DynamicLibrary, ClosesWhatItHasOpened)
+{
+    {
+        CDynamicLibrary library;
+        EXPECT_TRUE(library.Load(FIRST_MODULE));
+        EXPECT_TRUE(library.Load());
+        EXPECT_NE(nullptr, library.GetAddress("GetFakeModule"));
+        EXPECT_TRUE(library.Unload(false));
+        EXPECT_TRUE(library.IsLoaded());
+
+        CDynamicLibrary borrower;
+        void* handle = library.Detach();
+        EXPECT_TRUE(borrower.Attach(handle, 0));
+        EXPECT_TRUE(library.Attach(handle, 1));
+    }
+    EXPECT_FALSE(IsInMemory());
+}
+
+TEST(DynamicLibrary, TellsWhatWentWrong)
+{
+    CDynamicLibrary library(FIRST_MODULE, true);
+    EXPECT_EQ(nullptr, library.GetAddress("NoSuchFunction"));
+    EXPECT_EQ(LIBRARY_NO_SYMBOL, library.GetLastError());
+    EXPECT_FALSE(library.Load("/no/such.so")) << "takes the place of the other one";
+    EXPECT_EQ(LIBRARY_NOT_FOUND, library.GetLastError());
+    EXPECT_NE(nullptr, strstr(library.GetErrorText(), "/no/such.so"));
+    EXPECT_FALSE(library.Unload(true));
+    EXPECT_EQ(LIBRARY_NOT_OPEN, library.GetLastError());
+    EXPECT_FALSE(library.Load(""));
+    EXPECT_EQ(LIBRARY_BAD_ARGUMENT, library.GetLastError());
+    EXPECT_FALSE(IsInMemory());
+}
