@@ -4,6 +4,7 @@
 #include "common/secure_bytes.h"
 #include "reader/pcsc_call.h"
 
+#include <algorithm>
 #include <reader.h>
 #include <unistd.h>
 #include <winscard.h>
@@ -13,42 +14,31 @@ namespace {
 constexpr int kResetTries = 3;
 constexpr DWORD kAnswerRoom = 262;
 
-/// Not every driver has the attribute. It comes first because SCardStatus makes the PC/SC library rewrite its table of
-/// all readers, which the monitor's thread may be reading.
-CBuffer ReadAtr(SCARDHANDLE card)
+/// SCardStatus would tell the same, but not before other programs have ended their transactions.
+CPCSCReaderState AskReader(SCARDCONTEXT context, const char* readerName)
 {
-    BYTE atr[MAX_ATR_SIZE];
-    DWORD length = sizeof atr;
-    if (LogPcscResult("SCardGetAttrib", SCardGetAttrib(card, SCARD_ATTR_ATR_STRING, atr, &length)) == 0)
-        return CBuffer(atr, length, true);
-    length = sizeof atr;
-    if (LogPcscResult("SCardStatus", SCardStatus(card, nullptr, nullptr, nullptr, nullptr, atr, &length)) == 0)
-        return CBuffer(atr, length, true);
-    return CBuffer();
+    SCARD_READERSTATE reader{};
+    reader.szReader = readerName;
+    CPCSCReaderState answer;
+    answer.result = LogPcscResult("SCardGetStatusChange", SCardGetStatusChange(context, 0, &reader, 1));
+    answer.state = reader.dwEventState;
+    answer.atr.Append(reader.rgbAtr, std::min<DWORD>(reader.cbAtr, sizeof reader.rgbAtr));
+    return answer;
 }
 
-unsigned long AskCardStatus(SCARDHANDLE card)
-{
-    DWORD state = 0;
-    switch (LogPcscResult("SCardStatus", SCardStatus(card, nullptr, nullptr, &state, nullptr, nullptr, nullptr))) {
-    case SCARD_S_SUCCESS:
-        return state & SCARD_ABSENT ? CARD_STATUS_ABSENT : CARD_STATUS_PRESENT;
-    case SCARD_W_RESET_CARD:
-    case SCARD_W_UNPOWERED_CARD:
-        return CARD_STATUS_PRESENT;
-    case SCARD_W_REMOVED_CARD:
-        return CARD_STATUS_ABSENT;
-    default:
-        return CARD_STATUS_UNKNOWN;
-    }
-}
+unsigned long GetCardCounter(const CPCSCReaderState& reader) { return reader.state >> 16; }
 
 } // namespace
 
 CCardConnectionPCSC::CCardConnectionPCSC(const char* readerName, const CPCSCCard& card, unsigned long share,
                                          unsigned long protocols)
-    : CCardConnection(CHANNEL_TYPE_PCSC, readerName, GetChannelProtocol(card.protocol), ReadAtr(card.handle)),
-      m_card(card), m_share(share), m_protocols(protocols), m_process(getpid())
+    : CCardConnectionPCSC(readerName, card, share, protocols, AskReader(card.context, readerName))
+{}
+
+CCardConnectionPCSC::CCardConnectionPCSC(const char* readerName, const CPCSCCard& card, unsigned long share,
+                                         unsigned long protocols, const CPCSCReaderState& reader)
+    : CCardConnection(CHANNEL_TYPE_PCSC, readerName, GetChannelProtocol(card.protocol), reader.atr), m_card(card),
+      m_share(share), m_protocols(protocols), m_cardCounter(GetCardCounter(reader)), m_process(getpid())
 {}
 
 CCardConnectionPCSC::~CCardConnectionPCSC()
@@ -59,12 +49,23 @@ CCardConnectionPCSC::~CCardConnectionPCSC()
 
 bool CCardConnectionPCSC::IsUsable() const { return m_card.handle != 0 && m_process == getpid(); }
 
+unsigned long CCardConnectionPCSC::AskCardStatus() const
+{
+    if (!IsUsable())
+        return CARD_STATUS_UNKNOWN;
+    const CPCSCReaderState reader = AskReader(m_card.context, GetReaderName());
+    if (reader.result != SCARD_S_SUCCESS || reader.state & (SCARD_STATE_UNKNOWN | SCARD_STATE_UNAVAILABLE))
+        return CARD_STATUS_UNKNOWN;
+    const bool there = reader.state & SCARD_STATE_PRESENT && GetCardCounter(reader) == m_cardCounter;
+    return there ? CARD_STATUS_PRESENT : CARD_STATUS_ABSENT;
+}
+
 unsigned long CCardConnectionPCSC::GetCardStatus()
 {
     LogEnter("CCardConnectionPCSC::GetCardStatus()\n");
     std::unique_lock<std::mutex> lock(m_callLock, std::try_to_lock);
     if (lock.owns_lock())
-        m_status = IsUsable() ? AskCardStatus(m_card.handle) : CARD_STATUS_UNKNOWN;
+        m_status = AskCardStatus();
     const unsigned long status = m_status;
     LogLeave("CCardConnectionPCSC::GetCardStatus( %lu )\n", status);
     return status;

@@ -14,6 +14,14 @@ struct CPCSCCard
     unsigned long protocol = 0;
 };
 
+/// What the service says of a reader without waiting for anybody.
+struct CPCSCReaderState
+{
+    long result = 0;
+    unsigned long state = 0;
+    CBuffer atr;
+};
+
 /// All operations return 0 or the PC/SC error. One call at a time: a second thread that came into the PC/SC library
 /// with the same context would stop every other thread there, too.
 class CCardConnectionPCSC final : public CCardConnection
@@ -22,7 +30,7 @@ public:
     CCardConnectionPCSC(const char* readerName, const CPCSCCard& card, unsigned long share, unsigned long protocols);
     ~CCardConnectionPCSC() override;
 
-    /// Never waits for a command that another thread is sending.
+    /// Never waits, neither for a command of ours nor for another program.
     unsigned long GetCardStatus() override;
     std::string GetReaderModel() override;
 
@@ -34,16 +42,21 @@ public:
     long Control(unsigned long code, const CBuffer& in, CBuffer& out);
 
 private:
+    CCardConnectionPCSC(const char* readerName, const CPCSCCard& card, unsigned long share, unsigned long protocols,
+                        const CPCSCReaderState& reader);
+
     /// Makes the call, and again after a reconnect when the card has been reset.
     template <typename Call>
     long CallCard(const char* name, const Call& call);
     long ReconnectCard();
+    unsigned long AskCardStatus() const;
     bool IsUsable() const;
 
     std::mutex m_callLock;
     CPCSCCard m_card; // without a handle once disconnected
     const unsigned long m_share;
     const unsigned long m_protocols;
-    const pid_t m_process; // a forked child must not write into its parent's conversation with the service
+    const unsigned long m_cardCounter; // tells this card from the next one
+    const pid_t m_process;             // a forked child must not write into its parent's conversation with the service
     std::atomic<unsigned long> m_status{CARD_STATUS_PRESENT};
 };

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr uint64_t kGraceTime = 1000;
+constexpr uint64_t kGraceTime = 200;
 
 void GiveBack(const CPCSCCard& card)
 {
@@ -18,8 +18,9 @@ void GiveBack(const CPCSCCard& card)
 } // namespace
 
 CChannelPCSC::CChannelCardConnector::CChannelCardConnector(const char* readerName, unsigned long share,
-                                                           unsigned long protocols)
-    : m_readerName(readerName), m_share(GetPcscShareMode(share)), m_protocols(GetPcscProtocols(protocols))
+                                                           unsigned long protocols, bool forEvent)
+    : m_readerName(readerName), m_share(GetPcscShareMode(share)), m_protocols(GetPcscProtocols(protocols)),
+      m_forEvent(forEvent)
 {}
 
 CChannelPCSC::CChannelCardConnector::~CChannelCardConnector()
@@ -47,8 +48,8 @@ uint64_t CChannelPCSC::CChannelCardConnector::Entry()
     const long result = ConnectCard(card);
 
     std::unique_lock<std::mutex> lock(m_resultLock);
+    m_result = result;
     if (!m_givenUp) {
-        m_result = result;
         m_card = card;
         m_done.Set();
         return 0;

@@ -9,7 +9,7 @@
 class CChannelPCSC::CChannelCardConnector final : public CTThread
 {
 public:
-    CChannelCardConnector(const char* readerName, unsigned long share, unsigned long protocols);
+    CChannelCardConnector(const char* readerName, unsigned long share, unsigned long protocols, bool forEvent);
     ~CChannelCardConnector() override;
 
     /// True when there is a result within the time.
@@ -19,6 +19,10 @@ public:
     /// gives the card back as soon as it gets it.
     long TakeCard(CPCSCCard& card);
 
+    const std::string& GetReaderName() const { return m_readerName; }
+    /// After the end of a thread that was left alone.
+    bool HasReachedCardForEvent() const { return m_forEvent && m_result == 0; }
+
 private:
     uint64_t Entry() override;
     long ConnectCard(CPCSCCard& card) const;
@@ -26,6 +30,7 @@ private:
     const std::string m_readerName;
     const unsigned long m_share;
     const unsigned long m_protocols;
+    const bool m_forEvent;
 
     CTEvent m_done{true, false};
     std::mutex m_resultLock;

@@ -42,7 +42,11 @@ void CCardConnection::CardReset(unsigned long protocol)
         m_epoch = ++m_lastEpoch;
 }
 
-CChannel::~CChannel() = default;
+CChannel::~CChannel()
+{
+    if (CChannelManager* manager = m_manager)
+        manager->UnregisterChannel(this);
+}
 
 namespace {
 

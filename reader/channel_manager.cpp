@@ -30,6 +30,8 @@ bool CChannelManager::UnregisterChannel(CChannel* channel)
 {
     LogEnter("CChannelManager::UnregisterChannel(%p)\n", static_cast<void*>(channel));
     const bool found = m_channels.Remove(channel);
+    if (found)
+        channel->m_manager = nullptr;
     LogLeave("CChannelManager::UnregisterChannel( %s )\n", found ? "OK" : "FAILED");
     return found;
 }
@@ -38,13 +40,15 @@ bool CChannelManager::freeChannels(unsigned long mode)
 {
     LogEnter("CChannelManager::freeChannels(0x%.8lx)\n", mode);
     bool allClosed = true;
-    for (CChannel* channel : m_channels) {
+    while (m_channels.GetCount() > 0) {
+        CChannel* channel = *m_channels.Begin();
         if (channel->IsOpen() && !channel->Close(mode))
             allClosed = false;
+        m_channels.Erase(m_channels.Begin());
+        channel->m_manager = nullptr;
         if (channel->m_auto)
             delete channel;
     }
-    m_channels.RemoveAll();
     LogLeave("CChannelManager::freeChannels( %s )\n", allClosed ? "OK" : "FAILED");
     return allClosed;
 }

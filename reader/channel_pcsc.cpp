@@ -4,7 +4,6 @@
 #include "reader/card_connector.h"
 #include "reader/reader_monitor.h"
 
-#include <algorithm>
 #include <winscard.h>
 
 namespace {
@@ -12,6 +11,7 @@ namespace {
 constexpr uint64_t kForcedCloseTimeout = 5000;
 constexpr uint64_t kCloseTimeout = 30000;
 constexpr unsigned kConnectTimeout = 30000;
+constexpr unsigned kEventConnectTimeout = 1000;
 constexpr unsigned kConnectStep = 50; // then looks whether the channel is being closed
 
 } // namespace
@@ -59,13 +59,17 @@ bool CChannelPCSC::Close(unsigned long mode)
         if (closed)
             LogPrint(LOG_INFO, "The PCSC monitor now INACTIVE.\n");
     }
-    {
-        std::lock_guard<std::mutex> lock(m_lateConnectorsLock);
-        m_lateConnectors.clear();
-    }
+    EndLateConnectors();
     SetLastError(closed ? SCARD_S_SUCCESS : SCARD_E_TIMEOUT);
     LogLeave("CChannelPCSC::Close( %s )\n", closed ? "OK" : "FAILED");
     return closed;
+}
+
+void CChannelPCSC::EndLateConnectors()
+{
+    std::vector<std::unique_ptr<CChannelCardConnector>> connectors;
+    std::lock_guard<std::mutex> lock(m_lateConnectorsLock);
+    connectors.swap(m_lateConnectors);
 }
 
 bool CChannelPCSC::IsOpen()
@@ -103,16 +107,13 @@ CCardConnection* CChannelPCSC::Connect(const char* readerName, unsigned long sha
 
 long CChannelPCSC::ConnectCard(const char* readerName, unsigned long share, unsigned long protocols, CPCSCCard& card)
 {
-    {
-        std::lock_guard<std::mutex> lock(m_lateConnectorsLock);
-        m_lateConnectors.erase(std::remove_if(m_lateConnectors.begin(), m_lateConnectors.end(),
-                                              [](const auto& connector) { return !connector->IsRunning(); }),
-                               m_lateConnectors.end());
-    }
-    auto connector = std::make_unique<CChannelCardConnector>(readerName, share, protocols);
+    // An event handler holds everybody up, and is asked again when the card can be had.
+    const bool inEvent = m_monitor->IsCurrentThread();
+    auto connector = std::make_unique<CChannelCardConnector>(readerName, share, protocols, inEvent);
     if (!connector->Start())
         return SCARD_E_NO_MEMORY;
-    for (unsigned waited = 0; waited < kConnectTimeout && !IsStopping(); waited += kConnectStep)
+    const unsigned timeout = inEvent ? kEventConnectTimeout : kConnectTimeout;
+    for (unsigned waited = 0; waited < timeout && !IsStopping(); waited += kConnectStep)
         if (connector->WaitForResult(kConnectStep))
             break;
 
@@ -122,4 +123,20 @@ long CChannelPCSC::ConnectCard(const char* readerName, unsigned long share, unsi
         m_lateConnectors.push_back(std::move(connector));
     }
     return error;
+}
+
+std::vector<std::string> CChannelPCSC::TakeReachedReaders()
+{
+    std::vector<std::string> names;
+    std::lock_guard<std::mutex> lock(m_lateConnectorsLock);
+    for (auto connector = m_lateConnectors.begin(); connector != m_lateConnectors.end();) {
+        if ((*connector)->IsRunning()) {
+            ++connector;
+            continue;
+        }
+        if ((*connector)->HasReachedCardForEvent())
+            names.push_back((*connector)->GetReaderName());
+        connector = m_lateConnectors.erase(connector);
+    }
+    return names;
 }

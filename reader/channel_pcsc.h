@@ -22,7 +22,8 @@ public:
     bool Close(unsigned long mode) override;
     bool IsOpen() override;
 
-    /// Waits up to 30 s for a card that another program holds.
+    /// Waits up to 30 s for a card that another program holds; in an event handler 1 s, and then the card is reported
+    /// again when the other program has done.
     CCardConnection* Connect(const char* readerName, unsigned long share, unsigned long protocols) override;
     bool Disconnect(CCardConnection* connection, unsigned long disposition) override;
     bool Reconnect(CCardConnection* connection) override;
@@ -36,6 +37,10 @@ private:
     class CChannelCardConnector;
 
     long ConnectCard(const char* readerName, unsigned long share, unsigned long protocols, CPCSCCard& card);
+
+    /// Readers whose card an event handler couldn't get in time, and now could.
+    std::vector<std::string> TakeReachedReaders();
+    void EndLateConnectors();
 
     const std::unique_ptr<CChannelPCSCMonitor> m_monitor;
 

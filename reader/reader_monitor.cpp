@@ -115,6 +115,7 @@ void CChannelPCSC::CChannelPCSCMonitor::SignalStart(long result)
 uint64_t CChannelPCSC::CChannelPCSCMonitor::Entry()
 {
     ForbidCancel();
+    m_self = pthread_self();
     if (m_channel.GetManager() == nullptr) {
         LogPrint(LOG_ERROR, "Bad channel manager handle !\n");
         return 0;
@@ -134,6 +135,12 @@ uint64_t CChannelPCSC::CChannelPCSCMonitor::Entry()
         m_stop.Wait(kServiceInterval);
     }
     return 0;
+}
+
+void CChannelPCSC::CChannelPCSCMonitor::Leave()
+{
+    m_self = pthread_t{};
+    m_started.Set(); // whether it has started or not
 }
 
 /// False when the monitor has been asked to stop.
@@ -167,6 +174,7 @@ void CChannelPCSC::CChannelPCSCMonitor::WatchReaders()
         result = WaitForChange(0);
     SignalStart(result);
     while (result == SCARD_S_SUCCESS && !m_channel.IsStopping()) {
+        ReportReachedCards();
         result = UpdateReaders();
         if (result == SCARD_S_SUCCESS)
             result = WaitForChange(kChangeTimeout);
@@ -227,6 +235,14 @@ long CChannelPCSC::CChannelPCSCMonitor::WaitForChange(unsigned long timeout)
     default:
         return LogPcscResult("SCardGetStatusChange", result);
     }
+}
+
+void CChannelPCSC::CChannelPCSCMonitor::ReportReachedCards()
+{
+    for (const std::string& name : m_channel.TakeReachedReaders())
+        for (const Reader& reader : m_readers)
+            if (reader.name == name && reader.cardReported)
+                Report(reader, EVT_CHANNEL_CARD_INSERTED);
 }
 
 void CChannelPCSC::CChannelPCSCMonitor::UpdateCard(Reader& reader, unsigned long state)

@@ -17,6 +17,9 @@ public:
     /// Asks the thread to end; false when it hasn't within the time.
     bool End(uint64_t timeout);
 
+    /// True in an event handler.
+    bool IsCurrentThread() const { return m_self == pthread_self(); }
+
 private:
     struct Reader
     {
@@ -26,19 +29,21 @@ private:
     };
 
     uint64_t Entry() override;
-    void Leave() override { m_started.Set(); }
+    void Leave() override;
     void SignalStart(long result);
 
     bool WaitForService();
     void WatchReaders();
     long UpdateReaders();
     long WaitForChange(unsigned long timeout);
+    void ReportReachedCards();
     void UpdateCard(Reader& reader, unsigned long state);
     void LoseReader(Reader& reader);
     void Report(const Reader& reader, unsigned long event);
 
     CChannelPCSC& m_channel;
     unsigned long m_scope = 0;
+    std::atomic<pthread_t> m_self{};
     CTEvent m_started{true, false};
     std::atomic<long> m_startResult{0};
     CTEvent m_stop{true, false};

@@ -115,6 +115,7 @@ TEST_F(CardAccess, NumbersTheTimesWithoutOtherPrograms)
 
 TEST_F(CardAccess, WaitsForAnotherProgramAndHoldsNobodyUp)
 {
+    const auto idle = Connect();
     COtherProgram other(m_reader);
     other.Begin();
     auto begun = std::async([&] { return m_channel.BeginExclusive(m_connection.get()); });
@@ -125,6 +126,7 @@ TEST_F(CardAccess, WaitsForAnotherProgramAndHoldsNobodyUp)
     // The rest of the process goes on, and so does the monitor.
     const auto start = Clock::now();
     EXPECT_EQ(CARD_STATUS_PRESENT, m_connection->GetCardStatus());
+    EXPECT_EQ(CARD_STATUS_PRESENT, idle->GetCardStatus());
     m_service.plug("Other Reader");
     EXPECT_LT(Clock::now() - start, milliseconds(500));
     EXPECT_THAT(m_events.Take(1), ElementsAre("connected Other Reader 01 00"));
@@ -145,6 +147,34 @@ TEST_F(CardAccess, WaitsForACardThatAnotherProgramHasForItself)
     EXPECT_NE(nullptr, connected.get());
 }
 
+TEST_F(CardAccess, IsReportedAgainWhenAnEventHandlerCameTooEarly)
+{
+    struct : CEventRecorder
+    {
+        void OnChannelEvent(const CChannelEvent& event) override
+        {
+            if (event.GetEvent() == EVT_CHANNEL_CARD_INSERTED)
+                connection.reset(
+                    event.GetChannel()->Connect(event.GetReaderName(), CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T0));
+            CEventRecorder::OnChannelEvent(event);
+        }
+        std::unique_ptr<CCardConnection> connection;
+    } detector;
+    COtherProgram other(m_reader);
+    other.Begin();
+    CChannelPCSC channel;
+    detector.RegisterChannel(&channel, false);
+    const auto start = Clock::now();
+    ASSERT_TRUE(channel.Open(CHANNEL_SCOPE_USER));
+    EXPECT_LT(Clock::now() - start, milliseconds(2000));
+    EXPECT_EQ(nullptr, detector.connection);
+    EXPECT_THAT(detector.Take(3), ElementsAre("found " + m_reader, "connected " + m_reader, "inserted " + m_reader));
+
+    other.End();
+    EXPECT_THAT(detector.Take(1), ElementsAre("inserted " + m_reader));
+    EXPECT_NE(nullptr, detector.connection);
+}
+
 TEST_F(CardAccess, GivesUpWaitingWhenTheChannelIsClosed)
 {
     COtherProgram other(m_reader);
@@ -161,7 +191,6 @@ TEST_F(CardAccess, GivesUpWaitingWhenTheChannelIsClosed)
     const auto start = Clock::now();
     EXPECT_TRUE(channel->Close(CHANNEL_CLOSE_FORCE));
     EXPECT_EQ(nullptr, connected.get());
-    m_events.UnregisterChannel(channel.get());
     channel.reset();
     EXPECT_LT(Clock::now() - start, milliseconds(2000));
 

@@ -126,17 +126,6 @@ LONG SCardDisconnect(SCARDHANDLE, DWORD) { return g_pcsc.next("SCardDisconnect")
 LONG SCardBeginTransaction(SCARDHANDLE) { return g_pcsc.next("SCardBeginTransaction"); }
 LONG SCardEndTransaction(SCARDHANDLE, DWORD) { return g_pcsc.next("SCardEndTransaction"); }
 
-LONG SCardStatus(SCARDHANDLE, LPSTR, LPDWORD, LPDWORD state, LPDWORD, LPBYTE atr, LPDWORD length)
-{
-    if (state != nullptr)
-        *state = g_pcsc.cardState;
-    if (atr != nullptr) {
-        atr[0] = 0x3B;
-        *length = 1;
-    }
-    return g_pcsc.next("SCardStatus");
-}
-
 LONG SCardGetAttrib(SCARDHANDLE, DWORD, LPBYTE, LPDWORD) { return SCARD_E_UNSUPPORTED_FEATURE; }
 
 LONG SCardTransmit(SCARDHANDLE, const SCARD_IO_REQUEST* protocol, LPCBYTE, DWORD, SCARD_IO_REQUEST*, LPBYTE answer,

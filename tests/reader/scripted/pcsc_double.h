@@ -32,7 +32,6 @@ struct PcscDouble
     std::map<std::string, std::deque<long>> results;
     std::map<std::string, int> calls;
     bool cancelled = false;
-    unsigned long cardState = 0x34; // present, powered, negotiable
     unsigned long protocol = 1;
 };
 extern PcscDouble g_pcsc;

@@ -183,16 +183,22 @@ TEST_F(ScriptedService, TellsWhetherTheCardIsThere)
 {
     OpenWithCard();
     const auto connection = Connect();
+    m_channel.Close(CHANNEL_CLOSE_DEFAULT); // the monitor would take the answers
     const struct
     {
+        const char* what;
         long result;
         unsigned long state, status;
-    } rows[] = {{0, SCARD_PRESENT | SCARD_POWERED, CARD_STATUS_PRESENT}, {0, SCARD_ABSENT, CARD_STATUS_ABSENT},
-                {SCARD_W_REMOVED_CARD, 0, CARD_STATUS_ABSENT},           {SCARD_W_RESET_CARD, 0, CARD_STATUS_PRESENT},
-                {SCARD_W_UNPOWERED_CARD, 0, CARD_STATUS_PRESENT},        {SCARD_E_NO_SERVICE, 0, CARD_STATUS_UNKNOWN}};
+    } rows[] = {
+        {"there", 0, kCard | SCARD_STATE_INUSE, CARD_STATUS_PRESENT},
+        {"gone", 0, 0x20000 | SCARD_STATE_EMPTY, CARD_STATUS_ABSENT},
+        {"another one", 0, 0x30000 | SCARD_STATE_PRESENT, CARD_STATUS_ABSENT},
+        {"no reader", 0, SCARD_STATE_UNKNOWN, CARD_STATUS_UNKNOWN},
+        {"no service", SCARD_E_NO_SERVICE, kCard, CARD_STATUS_UNKNOWN},
+    };
     for (const auto& row : rows) {
-        g_pcsc.answer("SCardStatus", {row.result});
-        g_pcsc.cardState = row.state;
-        EXPECT_EQ(row.status, connection->GetCardStatus()) << std::hex << row.result;
+        g_pcsc.setReaders({{"A", row.state}});
+        g_pcsc.answer("SCardGetStatusChange", {row.result});
+        EXPECT_EQ(row.status, connection->GetCardStatus()) << row.what;
     }
 }
