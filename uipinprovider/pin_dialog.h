@@ -133,6 +133,7 @@ protected:
 
     void updateControls();
     void updateDetails(const wxString& operationName);
+    void showDetails(bool isShown);
     void updateButtons();
 
     /// The tries left; refused: a value has just cost one.
@@ -152,7 +153,7 @@ protected:
     };
 
     void bindControls();
-    void OnFieldText(wxCommandEvent& event);
+    void OnFieldText(EPinEntry entry);
     void OnDetailsToggle(wxCommandEvent& event);
 
     /// The value behind a field; zeros follow it.

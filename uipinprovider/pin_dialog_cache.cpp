@@ -14,8 +14,7 @@
 
 namespace {
 
-/// What is left of the cache, in uses or seconds; 0 when there is no limit. None is -1, which crosses the protocol as
-/// 32 bits.
+/// What is left of the cache, in uses or seconds; 0 without a limit, which comes as -1 in 32 bits.
 int GetRest(const CUIPinManagerCore& manager, uint64_t id)
 {
     return std::max(static_cast<int32_t>(manager.GetParamLong(id)), 0);
@@ -31,7 +30,7 @@ bool CUIPinProviderWx::hasCacheFlag(uint64_t flag) const
 
 void CUIPinProviderWx::updateCache()
 {
-    if (m_controls.cacheRow == nullptr)
+    if (m_controls.cacheOptionText == nullptr)
         return;
     const bool isValid = hasCacheFlag(UI_PIN_PP_FLAG_CACHE_VALID);
     m_controls.cacheOption->SetValue(isValid);

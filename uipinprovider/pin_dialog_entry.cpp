@@ -7,18 +7,18 @@
 
 #include <wx/button.h>
 #include <wx/checkbox.h>
+#include <wx/display.h>
 #include <wx/hyperlink.h>
 #include <wx/sizer.h>
-#include <wx/statbmp.h>
 #include <wx/textctrl.h>
 
 #include <algorithm>
 
 void CUIPinProviderWx::bindControls()
 {
-    for (const auto& entry : m_controls.entries)
-        if (entry.field != nullptr)
-            entry.field->Bind(wxEVT_TEXT, &CUIPinProviderWx::OnFieldText, this);
+    for (const EPinEntry entry : {PIN_ENTRY_CURRENT, PIN_ENTRY_NEW, PIN_ENTRY_CONFIRMATION})
+        if (wxTextCtrl* field = m_controls.entries[entry].field)
+            field->Bind(wxEVT_TEXT, [this, entry](wxCommandEvent&) { OnFieldText(entry); });
     if (m_controls.cacheOption != nullptr)
         m_controls.cacheOption->Bind(wxEVT_CHECKBOX, &CUIPinProviderWx::OnCacheOption, this);
     if (m_controls.ok != nullptr)
@@ -42,28 +42,19 @@ CUIPinProviderWx::value_room CUIPinProviderWx::getValue(EPinEntry entry)
     return {const_cast<uint8_t*>(value), size};
 }
 
-void CUIPinProviderWx::OnFieldText(wxCommandEvent& event)
+void CUIPinProviderWx::OnFieldText(EPinEntry entry)
 {
-    event.Skip();
-    const auto isEdited = [&](const auto& entry) {
-        return entry.field != nullptr && entry.field->GetId() == event.GetId();
-    };
-    const auto& entries = m_controls.entries;
-    const auto edited = std::find_if(std::begin(entries), std::end(entries), isEdited);
-    if (m_manager == nullptr || edited == std::end(entries))
-        return;
-
-    const auto entry = static_cast<EPinEntry>(edited - entries);
+    wxTextCtrl* field = m_controls.entries[entry].field;
     const value_room value = getValue(entry);
-    const long cursor = edited->field->GetInsertionPoint();
+    const long cursor = field->GetInsertionPoint();
     {
-        const wxString text = edited->field->GetValue();
+        const wxString text = field->GetValue();
         const std::wstring_view typed(text.wc_str(), text.length());
         const CScopedWipe wipe(const_cast<wchar_t*>(typed.data()), typed.size() * sizeof(wchar_t));
         ApplyEdit(value.data, value.size, typed, static_cast<size_t>(cursor));
     }
-    edited->field->ChangeValue(wxString(kMaskCharacter, GetValueLength(value.data, value.size)));
-    edited->field->SetInsertionPoint(cursor);
+    field->ChangeValue(wxString(kMaskCharacter, GetValueLength(value.data, value.size)));
+    field->SetInsertionPoint(cursor);
     validateEntry(entry != PIN_ENTRY_CURRENT);
 }
 
@@ -131,10 +122,12 @@ void CUIPinProviderWx::focusEntry()
 // The event ends here: the toolkit would open a browser.
 void CUIPinProviderWx::OnDetailsToggle(wxCommandEvent&)
 {
-    m_areDetailsShown = !m_areDetailsShown;
-    m_controls.detailsLine->Show(m_areDetailsShown);
-    m_controls.detailsLabel->SetLabel((m_areDetailsShown ? _("hide information") : _("more information")) + " ...");
-    m_controls.detailsButton->SetBitmap(m_areDetailsShown ? m_upImage : m_downImage);
-    m_controls.details->ShowItems(m_areDetailsShown);
+    showDetails(!m_areDetailsShown);
     GetSizer()->SetSizeHints(this);
+
+    // A window that grows downwards may leave a small screen.
+    const wxRect screen = wxDisplay(this).GetClientArea();
+    const wxRect window = GetRect();
+    if (window.GetBottom() > screen.GetBottom())
+        Move(window.x, std::max(screen.y, screen.GetBottom() - window.height));
 }

@@ -58,12 +58,12 @@ class CLayout
 public:
     CLayout(wxDialog* window, pin_dialog_controls& controls);
 
-    void MakeRows(const pin_dialog_rows& rows, const wxBitmap& infoIcon, const wxBitmap& downImage);
+    void MakeRows(const pin_dialog_rows& rows);
 
 private:
     template <typename Control, typename... Args>
     Control* Make(wxWindow* parent, const Args&... args);
-    wxStaticBitmap* MakeImage(const wxBitmap& image) { return Make<wxStaticBitmap>(m_window, image); }
+    wxStaticBitmap* MakeImage(const char* name) { return Make<wxStaticBitmap>(m_window, GetBitmapResource(name)); }
     wxStaticText* MakeText(const wxFont& font, int width = -1);
     wxStaticText* MakeForeignText();
     wxButton* MakeButton(const wxColour& background);
@@ -71,7 +71,8 @@ private:
 
     void MakeEntry(EPinEntry entry, wxSizer* row);
     void MakeCacheOption();
-    void MakeButtons(const wxBitmap& downImage);
+    void MakeButtons();
+    wxControl* MakeLink();
     void MakeDetails();
     wxStaticText* MakeHeading(wxSizer* section, const char* image);
     void MakeCardLine(wxSizer* section, wxStaticText*& caption, wxStaticText*& text);
@@ -137,16 +138,16 @@ wxButton* CLayout::MakeButton(const wxColour& background)
     return button;
 }
 
-void CLayout::MakeRows(const pin_dialog_rows& rows, const wxBitmap& infoIcon, const wxBitmap& downImage)
+void CLayout::MakeRows(const pin_dialog_rows& rows)
 {
     wxSizer* header = AddRow(m_rows);
-    header->Add(MakeImage(GetBitmapResource("logo.png")), Natural());
+    header->Add(MakeImage("logo.png"), Natural());
     header->Add(190, 5, Natural());
-    header->Add(m_controls.signatureMark = MakeImage(GetBitmapResource("qstatus.png")), Natural());
+    header->Add(m_controls.signatureMark = MakeImage("qstatus.png"), Natural());
 
     if (rows.hasPinPad) {
         wxSizer* row = AddRow(m_rows);
-        row->Add(MakeImage(GetBitmapResource("pinpad.png")), Natural());
+        row->Add(MakeImage("pinpad.png"), Natural());
         row->Add(m_controls.padPrompt = MakeText(m_textFont), Wide());
     }
     if (rows.hasCurrent)
@@ -161,11 +162,11 @@ void CLayout::MakeRows(const pin_dialog_rows& rows, const wxBitmap& infoIcon, co
     }
 
     wxSizer* status = AddRow(m_rows);
-    status->Add(m_controls.statusIcon = MakeImage(infoIcon), Natural());
+    status->Add(m_controls.statusIcon = MakeImage("info.png"), Natural());
     status->Add(m_controls.statusText = MakeText(m_textFont), Wide());
     if (rows.hasCache)
         MakeCacheOption();
-    MakeButtons(downImage);
+    MakeButtons();
     m_controls.detailsLine = MakeLine(m_rows, "LineDetails");
     m_controls.detailsLine->Hide();
     MakeDetails();
@@ -197,15 +198,19 @@ void CLayout::MakeCacheOption()
     row->Add(m_controls.cacheOptionText = MakeText(m_textFont), Wide());
 }
 
-void CLayout::MakeButtons(const wxBitmap& downImage)
+void CLayout::MakeButtons()
 {
     wxSizer* row = AddRow(m_rows);
     row->Add(m_controls.ok = MakeButton(wxColour(0, 180, 160)), Wide().ReserveSpaceEvenIfHidden());
     row->Add(m_controls.cancel = MakeButton(wxColour(255, 70, 70)), Wide().ReserveSpaceEvenIfHidden());
-    row->Add(m_controls.detailsButton = MakeImage(downImage), Natural());
+    row->Add(m_controls.detailsButton = MakeImage("down.png"), Natural());
     m_controls.detailsButton->Hide();
+    row->Add(m_controls.detailsLabel = MakeLink(), wxSizerFlags(1).Bottom().Border());
+}
 
-    // A text that works like a link: the keyboard reaches it too.
+/// A text that works like a link, because the keyboard reaches that too.
+wxControl* CLayout::MakeLink()
+{
     auto* link = Make<wxGenericHyperlinkCtrl>(m_window, wxEmptyString, wxString("details"), wxDefaultPosition,
                                               wxSize(120, -1), long{wxHL_ALIGN_LEFT | wxBORDER_NONE});
     link->SetFont(m_linkFont);
@@ -213,12 +218,14 @@ void CLayout::MakeButtons(const wxBitmap& downImage)
     link->SetVisitedColour(*wxBLACK);
     link->SetHoverColour(*wxBLACK);
     const auto showFocus = [link](wxFocusEvent& event) {
-        link->SetBackgroundColour(event.GetEventType() == wxEVT_SET_FOCUS ? wxColour(209, 237, 235) : *wxWHITE);
+        // Not at the start, when it has the focus only because nothing else takes it.
+        const bool isReached = event.GetEventType() == wxEVT_SET_FOCUS && event.GetWindow() != nullptr;
+        link->SetBackgroundColour(isReached ? wxColour(209, 237, 235) : *wxWHITE);
         event.Skip();
     };
     link->Bind(wxEVT_SET_FOCUS, showFocus);
     link->Bind(wxEVT_KILL_FOCUS, showFocus);
-    row->Add(m_controls.detailsLabel = link, wxSizerFlags(1).Bottom().Border());
+    return link;
 }
 
 void CLayout::MakeDetails()
@@ -234,7 +241,7 @@ void CLayout::MakeDetails()
     wxSizer* application = AddSection(details);
     m_controls.applicationHeading = MakeHeading(application, "application.png");
     wxSizer* caller = AddRow(application, 0);
-    caller->Add(MakeImage(GetBitmapResource("launcher.png")), Row());
+    caller->Add(MakeImage("launcher.png"), Row());
     auto* names = new wxBoxSizer(wxVERTICAL);
     names->Add(m_controls.callerProgram = MakeForeignText(), Row());
     names->Add(m_controls.callerTitle = MakeForeignText(), Row());
@@ -251,7 +258,7 @@ void CLayout::MakeDetails()
 wxStaticText* CLayout::MakeHeading(wxSizer* section, const char* image)
 {
     wxSizer* line = AddRow(section, 0);
-    line->Add(MakeImage(GetBitmapResource(image)), Natural());
+    line->Add(MakeImage(image), Natural());
     wxStaticText* heading = MakeText(m_headingFont);
     line->Add(heading, Wide());
     return heading;
@@ -295,7 +302,7 @@ bool CUIPinProviderWx::createControls()
     bool done = true;
     try {
         CLayout layout(this, m_controls);
-        layout.MakeRows(GetRows(m_mode, isCacheOffered, isCurrentKnown), m_statusIcons[STATUS_INFO], m_downImage);
+        layout.MakeRows(GetRows(m_mode, isCacheOffered, isCurrentKnown));
     } catch (const wxException& exception) {
         done = exception.GetCode();
     }

@@ -82,12 +82,14 @@ void CUIPinProviderWx::updateControls()
 
 void CUIPinProviderWx::updateDetails(const wxString& operationName)
 {
-    if (m_controls.detailsLabel != nullptr) {
-        const int width = m_controls.detailsLabel->GetTextExtent(_("hide information") + " ...").x;
-        m_controls.detailsLabel->SetLabel(_("more information") + " ...");
-        m_controls.detailsLabel->SetMinSize(
-            wxSize(std::max({120, width, m_controls.detailsLabel->GetBestSize().x}), -1));
+    int width = 120;
+    for (const bool isShown : {true, false}) { // the window keeps its width when the text changes
+        showDetails(isShown);
+        if (m_controls.detailsLabel != nullptr)
+            width = std::max(width, m_controls.detailsLabel->GetBestSize().x);
     }
+    if (m_controls.detailsLabel != nullptr)
+        m_controls.detailsLabel->SetMinSize(wxSize(width, -1));
     SetText(m_controls.operationHeading, _("Operation"));
     SetText(m_controls.operationName, operationName);
 
@@ -103,6 +105,17 @@ void CUIPinProviderWx::updateDetails(const wxString& operationName)
     SetForeignText(m_controls.cardNumber, ToText(m_manager.load()->GetParamString(UI_PIN_PP_TOKEN_SN)));
     SetText(m_controls.readerCaption, _("Card reader") + " :");
     SetForeignText(m_controls.readerName, ToText(m_manager.load()->GetParamString(UI_PIN_PP_SLOT)));
+}
+
+void CUIPinProviderWx::showDetails(bool isShown)
+{
+    m_areDetailsShown = isShown;
+    SetText(m_controls.detailsLabel, (isShown ? _("hide information") : _("more information")) + " ...");
+    SetImage(m_controls.detailsButton, isShown ? m_upImage : m_downImage);
+    if (m_controls.details != nullptr) {
+        m_controls.detailsLine->Show(isShown);
+        m_controls.details->ShowItems(isShown);
+    }
 }
 
 void CUIPinProviderWx::updateButtons()
