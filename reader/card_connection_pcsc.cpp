@@ -4,8 +4,8 @@
 #include "common/secure_bytes.h"
 #include "reader/pcsc_call.h"
 
+#include <PCSC/reader.h>
 #include <algorithm>
-#include <reader.h>
 #include <unistd.h>
 #include <winscard.h>
 

@@ -4,9 +4,9 @@
 #include "reader/pinpad_readers.h"
 #include "reader/pinpad_thread.h"
 
+#include <PCSC/reader.h>
 #include <algorithm>
 #include <cstring>
-#include <reader.h>
 
 namespace {
 

@@ -4,8 +4,8 @@
 #include "reader/pinpad.h"
 #include "reader/pinpad_readers.h"
 
+#include <PCSC/reader.h>
 #include <cstring>
-#include <reader.h>
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include "common/path_text.h"
 #include "reader/pinpad.h"
 
+#include <PCSC/reader.h>
 #include <algorithm>
-#include <reader.h>
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include "common/log.h"
 #include "reader/pinpad_features.h"
 
+#include <PCSC/reader.h>
 #include <cxxabi.h>
-#include <reader.h>
 #include <unistd.h>
 #include <winscard.h>
 

@@ -26,18 +26,19 @@ bool IsServiceMissing(long result)
 /// The names of all readers.
 long ListReaders(SCARDCONTEXT context, std::vector<std::string>& names)
 {
-    std::string list(256, '\0');
+    std::string list;
+    DWORD length = 256;
     long result;
     do {
-        DWORD length = list.size();
+        list.assign(length, '\0');
         result = CallService([&] { return SCardListReaders(context, nullptr, list.data(), &length); });
-        list.resize(std::max<size_t>(length, 1));
     } while (result == SCARD_E_INSUFFICIENT_BUFFER);
     if (result == SCARD_E_NO_READERS_AVAILABLE)
         return SCARD_S_SUCCESS;
     if (result != SCARD_S_SUCCESS)
         return LogPcscResult("SCardListReaders", result);
 
+    // One after the other, each with its zero byte, and an empty one at the end.
     for (const char* name = list.c_str(); *name != '\0'; name += names.back().size() + 1)
         names.emplace_back(name);
     return result;
