@@ -2,9 +2,9 @@
 /// PINs and environments that have been read from it.
 #pragma once
 
-#include "common/list.h"
 #include "ias/applet_object.h"
 
+#include <map>
 #include <string>
 #include <vector>
 
@@ -145,44 +145,17 @@ struct s_ias_key_map_item
     uint8_t flags;
 };
 
-/// Copies of objects of the card, by their reference. What is returned is good until the object is replaced.
-template <typename Object>
-class c_ias_object_list
+/// Copies of PIN objects, by their reference. What is returned is good until the PIN is replaced.
+class c_ias_pin_list
 {
 public:
-    const Object* find(uint8_t reference) const { return find_object(reference); }
-
-    /// Refused when there is an object with this reference, or when it has none.
-    bool add(const Object& object)
-    {
-        uint8_t reference = 0;
-        return object.get_byte(kObjectReference, &reference) && find(reference) == nullptr &&
-               m_objects.PushBack(object);
-    }
-
-    /// Also adds an object that is new.
-    bool replace(const Object& object)
-    {
-        uint8_t reference = 0;
-        if (!object.get_byte(kObjectReference, &reference))
-            return false;
-        Object* known = find_object(reference);
-        return known != nullptr ? known->copy_from(object) : m_objects.PushBack(object);
-    }
+    /// Null when there is none.
+    const c_ias_applet_pin* find(uint8_t reference) const;
+    /// Refused when there is a PIN with this reference, or when it has none.
+    bool add(const c_ias_applet_pin& pin);
+    /// Also adds one that is new.
+    bool replace(const c_ias_applet_pin& pin);
 
 private:
-    Object* find_object(uint8_t reference) const
-    {
-        for (Object& object : m_objects) {
-            uint8_t own = 0;
-            if (object.get_byte(kObjectReference, &own) && own == reference)
-                return &object;
-        }
-        return nullptr;
-    }
-
-    CTList<Object> m_objects;
+    std::map<uint8_t, c_ias_applet_pin> m_pins;
 };
-
-using c_ias_pin_list = c_ias_object_list<c_ias_applet_pin>;
-using c_ias_env_list = c_ias_object_list<c_ias_applet_env>;

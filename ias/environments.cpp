@@ -1,7 +1,5 @@
 #include "ias/environments.h"
 
-#include "ias/root_files.h"
-
 #include <algorithm>
 
 namespace {
@@ -60,16 +58,15 @@ const c_ias_applet_env& c_ias_environments::find(const std::function<bool(const 
 
 const c_ias_applet_env* c_ias_environments::read(uint8_t number)
 {
-    const c_ias_applet_env* known = m_list.find(number);
-    if (known != nullptr || (m_missing & 1u << number) != 0)
-        return known;
-    c_ias_applet_env environment;
-    require(environment.set_byte(kObjectReference, number), kErrorNotEnoughMemory);
-    if (!m_applet.get_data(environment)) {
-        require(m_applet.get_last_error() == kNteNotFound, m_applet);
-        m_missing |= 1u << number;
-        return nullptr;
+    auto known = m_known.find(number);
+    if (known == m_known.end()) {
+        c_ias_applet_env environment;
+        environment.set_byte(kObjectReference, number);
+        const bool exists = m_applet.get_data(environment);
+        require(exists || m_applet.get_last_error() == kNteNotFound, m_applet);
+        known = m_known.try_emplace(number).first;
+        if (exists)
+            known->second.emplace(environment);
     }
-    require(m_list.add(environment), kScardUnexpected);
-    return m_list.find(number);
+    return known->second ? &*known->second : nullptr;
 }

@@ -1,10 +1,12 @@
 /// The card's security environments: which PINs and keys guard what is bound to them.
 #pragma once
 
-#include "ias/card_lists.h"
 #include "ias/ias_applet.h"
 
 #include <functional>
+#include <map>
+#include <optional>
+#include <vector>
 
 /// Who authenticates for an environment, and how.
 struct s_ias_authentication
@@ -31,9 +33,10 @@ class c_ias_environments
 public:
     explicit c_ias_environments(c_ias_applet& applet) : m_applet(applet) {}
 
-    c_ias_env_list& get_list() { return m_list; }
+    /// Null for one that the card lacks. All of these throw c_ias_exception when the card can't be asked.
+    const c_ias_applet_env* read(uint8_t number);
 
-    // They throw c_ias_exception when there is none.
+    // They throw when there is none.
 
     /// The first that names this one, perhaps among others.
     const c_ias_applet_env& find(const s_ias_authentication& wanted);
@@ -42,9 +45,7 @@ public:
 
 private:
     const c_ias_applet_env& find(const std::function<bool(const s_ias_authentications&)>& matches);
-    const c_ias_applet_env* read(uint8_t number);
 
     c_ias_applet& m_applet;
-    c_ias_env_list m_list;
-    uint32_t m_missing = 0; // a bit for each
+    std::map<uint8_t, std::optional<c_ias_applet_env>> m_known; // or known to be missing
 };

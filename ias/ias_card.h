@@ -64,7 +64,6 @@ public:
 
     c_ias_file_info_list* get_file_info_list() { return &m_files; }
     const c_ias_key_info_list* get_key_info_list() const { return &m_keys; }
-    c_ias_env_list* get_env_list() { return &m_environments.get_list(); }
     c_ias_pin_list* get_pin_list() { return &m_pins; }
 
     // The list of files.
@@ -91,8 +90,9 @@ public:
     bool key_map_item_update(uint8_t index, const c_ias_key_info* key, uint8_t flags);
     void key_map_items_dump() const;
 
-    // Security environments.
+    // Security environments. Each is read from the card once.
 
+    bool env_read(uint8_t number, c_ias_applet_env& environment);
     /// The PIN that guards what is bound to the environment.
     static bool get_pin_reference(const c_ias_applet_env& environment, uint8_t* reference);
     /// The first one that names the PIN.
@@ -134,7 +134,7 @@ private:
     void read_key_map();
     /// Reads the map when that hasn't been done yet.
     void provide_key_map();
-    const s_ias_key_map_item* find_key_map_item(const c_ias_key_info& key) const;
+    const s_ias_key_map_item* find_key_map_item(const c_ias_key_info& key, uint8_t flags) const;
     uint8_t provide_sign_pin_state();
 
     c_ias_applet m_applet;

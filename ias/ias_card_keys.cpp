@@ -8,6 +8,19 @@ namespace {
 
 constexpr uint64_t kItemSize = 2;
 constexpr uint8_t kNoContainer = 255;
+constexpr uint8_t kAnyFlag = 0xFF;
+
+struct s_count
+{
+    uint32_t total = 0;
+    uint32_t free = 0;
+
+    void add(bool is_free)
+    {
+        ++total;
+        free += is_free;
+    }
+};
 
 } // namespace
 
@@ -36,24 +49,20 @@ bool c_ias_card::key_items_info(uint8_t algorithm, uint32_t* total, uint32_t* fr
     return run("key_items_info", [=] {
         provide_key_map();
         const bool count_signature_keys = sign_total != nullptr && provide_sign_pin_state() != kSignPinNone;
-        uint32_t all[2] = {};
-        uint32_t sign[2] = {};
+        s_count all;
+        s_count sign;
         int cursor = -1;
         while (const c_ias_key_info* key = m_keys.find_by_algorithm(cursor, algorithm)) {
-            const s_ias_key_map_item* item = find_key_map_item(*key);
-            const bool is_free = item == nullptr || (item->flags & kKeyMapValid) == 0;
-            ++all[0];
-            all[1] += is_free;
-            if (count_signature_keys && key->is_signature_key()) {
-                ++sign[0];
-                sign[1] += is_free;
-            }
+            const bool is_free = find_key_map_item(*key, kKeyMapValid) == nullptr;
+            all.add(is_free);
+            if (count_signature_keys && key->is_signature_key())
+                sign.add(is_free);
         }
-        *total = all[0];
-        *free = all[1];
+        *total = all.total;
+        *free = all.free;
         if (sign_total != nullptr) {
-            *sign_total = sign[0];
-            *sign_free = sign[1];
+            *sign_total = sign.total;
+            *sign_free = sign.free;
         }
     });
 }
@@ -101,13 +110,13 @@ bool c_ias_card::key_map_item_find(uint8_t index, const c_ias_key_info** key, ui
     });
 }
 
-/// The first with any flags.
-const s_ias_key_map_item* c_ias_card::find_key_map_item(const c_ias_key_info& key) const
+/// The first that names the key and has one of the flags.
+const s_ias_key_map_item* c_ias_card::find_key_map_item(const c_ias_key_info& key, uint8_t flags) const
 {
     uint8_t reference = 0;
     key.get_byte(kKeyReference, &reference);
     for (const s_ias_key_map_item& item : m_key_map)
-        if (item.flags != 0 && item.key_reference == reference)
+        if ((item.flags & flags) != 0 && item.key_reference == reference)
             return &item;
     return nullptr;
 }
@@ -120,7 +129,7 @@ bool c_ias_card::key_map_item_find(const c_ias_key_info* key, uint8_t* index, ui
         *flags = 0;
         require(key != nullptr, kErrorInvalidParameter);
         provide_key_map();
-        const s_ias_key_map_item* item = find_key_map_item(*key);
+        const s_ias_key_map_item* item = find_key_map_item(*key, kAnyFlag);
         require(item != nullptr, kErrorNotFound);
         *index = static_cast<uint8_t>(item - m_key_map.data());
         *flags = item->flags;

@@ -43,6 +43,16 @@ bool c_ias_card::get_pin_reference(const c_ias_applet_env& environment, uint8_t*
     return false;
 }
 
+bool c_ias_card::env_read(uint8_t number, c_ias_applet_env& environment)
+{
+    LogEnter("c_ias_card::env_read(%d)\n", number);
+    return run("env_read", [&] {
+        const c_ias_applet_env* known = m_environments.read(number);
+        require(known != nullptr, kNteNotFound);
+        require(environment.copy_from(*known), kErrorNotEnoughMemory);
+    });
+}
+
 bool c_ias_card::env_find_user_auth(uint8_t pin, c_ias_applet_env& environment)
 {
     LogEnter("c_ias_card::env_find_user_auth(0x%.2x)\n", pin);

@@ -170,3 +170,23 @@ TEST(KeyInfoList, KeySizes)
         EXPECT_EQ(row.largest, largest);
     }
 }
+
+TEST(PinList, KeepsACopyOfEachPin)
+{
+    c_ias_applet_pin pin;
+    c_ias_pin_list list;
+    EXPECT_FALSE(list.add(pin)) << "whose?";
+    pin.set_byte(kObjectReference, 0x81);
+    pin.set_byte(kPinTriesLeft, 3);
+    EXPECT_TRUE(list.add(pin));
+    pin.set_byte(kPinTriesLeft, 2);
+    EXPECT_FALSE(list.add(pin));
+
+    uint8_t tries = 0;
+    EXPECT_TRUE(list.find(0x81)->get_byte(kPinTriesLeft, &tries));
+    EXPECT_EQ(3, tries);
+    EXPECT_TRUE(list.replace(pin));
+    EXPECT_TRUE(list.find(0x81)->get_byte(kPinTriesLeft, &tries));
+    EXPECT_EQ(2, tries);
+    EXPECT_EQ(nullptr, list.find(0x82));
+}

@@ -116,6 +116,7 @@ TEST(IasCard, FindsWhoGuardsWhat)
     } rows[] = {
         {"the user", [](auto& card, auto& env) { return card.env_find_user_auth(0x81, env); }, 1, 0x81},
         {"the signature PIN", [](auto& card, auto& env) { return card.env_find_user_auth(0x83, env); }, 4, 0x81},
+        {"by number", [](auto& card, auto& env) { return card.env_read(9, env); }, 9, 0x84},
         {"nobody's PIN", [](auto& card, auto& env) { return card.env_find_user_auth(0x8F, env); }, 0},
         {"user or administrator", [](auto& card, auto& env) { return card.env_find_user_auth_pair(0x82, 0x81, env); },
          3, 0x81},
@@ -136,6 +137,9 @@ TEST(IasCard, FindsWhoGuardsWhat)
         EXPECT_EQ(row.pin != 0, c_ias_card::get_pin_reference(environment, &pin));
         EXPECT_EQ(row.pin, pin);
     }
+    c_ias_applet_env environment;
+    EXPECT_FALSE(user.card.env_read(11, environment));
+    EXPECT_EQ(kNteNotFound, user.card.get_last_error());
     // Each was read once, also the one that doesn't exist.
     EXPECT_EQ("CB CB CB CB CB CB CB CB CB CB CB CB CB", user.watched->takeCommands());
 }
