@@ -62,33 +62,36 @@ TEST(Loading, DoesNotStandInForTheFunctionsOfItsModules)
 
 TEST(Loading, LetsAProgramEndAtAnyTime)
 {
+    using End = void (*)(CLoadedModule & proxy, CPlayedModule & card);
     const struct
     {
         const char* what;
-        void (*end)(CProxyHost& proxy);
+        End end;
     } rows[] = {
-        {"without C_Finalize", [](CProxyHost&) { exit(0); }},
+        {"without C_Finalize", [](CLoadedModule&, CPlayedModule&) { exit(0); }},
         {"with C_Finalize at the end",
-         [](CProxyHost&) {
+         [](CLoadedModule&, CPlayedModule&) {
              atexit([] { g_functions->C_Finalize(nullptr); });
              exit(0);
          }},
         {"inside a call",
-         [](CProxyHost& proxy) {
-             proxy.first->SetWork("C_InitToken", [] {
+         [](CLoadedModule& proxy, CPlayedModule& card) {
+             card->SetWork("C_InitToken", [] {
                  usleep(600000); // meanwhile the proxy wants to ask for events
                  exit(0);
              });
              proxy->C_InitToken(1, nullptr, 0, nullptr);
          }},
     };
+    const CProxyFolder folder(kBothModules);
     for (const auto& row : rows)
         EXPECT_EQ(0, RunInChild([&] {
-                      CProxyHost proxy;
+                      CLoadedModule proxy(folder.GetModulePath());
                       g_functions = proxy.operator->();
-                      proxy.first->SetSlots({{4, "Desk", "Card"}});
+                      CPlayedModule card(FIRST_MODULE);
+                      card->SetSlots({{4, "Desk", "Card"}});
                       proxy->C_Initialize(nullptr);
-                      row.end(proxy);
+                      row.end(proxy, card);
                       return 1;
                   }))
             << row.what;
