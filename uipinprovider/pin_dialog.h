@@ -17,7 +17,7 @@ class wxStaticBitmap;
 class wxStaticText;
 class wxTextCtrl;
 
-/// A notification of the card module on its way to the window: the payload of a wxEVT_CHANNEL_NOTIFY.
+/// A notification of the card module on its way to the window: the payload of a thread event.
 class wxChannelData
 {
 public:
@@ -29,8 +29,6 @@ private:
     uint64_t m_id;
     uint64_t m_value;
 };
-
-wxDECLARE_EVENT(wxEVT_CHANNEL_NOTIFY, wxThreadEvent);
 
 /// The controls that change after they were made; null where the dialog has none.
 struct pin_dialog_controls
@@ -107,6 +105,7 @@ protected:
     void OnInitDialog(wxInitDialogEvent& event);
     void OnCloseWindow(wxCloseEvent& event);
     void OnKeyDown(wxKeyEvent& event);
+    void OnKeyUp(wxKeyEvent& event);
     void OnPinEntryTimeout(wxTimerEvent& event);
     void OnChannelNotifyEvent(wxThreadEvent& event);
     void OnOkClick(wxCommandEvent& event);
@@ -187,6 +186,7 @@ protected:
     wxString m_pendingStatus;       // a message of the PIN pad that the next key takes away
     int m_cacheSeconds = 0;         // for which a cached PIN stays valid
     bool m_areDetailsShown = false;
+    bool m_isEnterHeld = false;
 
     wxTimer m_entryTimer;
     wxTimer m_padTimer;

@@ -8,6 +8,8 @@
 
 #include <algorithm>
 #include <climits>
+#include <utility>
+#include <wx/app.h>
 #include <wx/button.h>
 #include <wx/checkbox.h>
 #include <wx/intl.h>
@@ -17,6 +19,11 @@ namespace {
 
 constexpr int kPadMessageTime = 3000; // ms
 constexpr int kSecond = 1000;
+
+bool IsEnter(const wxKeyEvent& event)
+{
+    return event.GetKeyCode() == WXK_RETURN || event.GetKeyCode() == WXK_NUMPAD_ENTER;
+}
 
 } // namespace
 
@@ -49,12 +56,12 @@ void CUIPinProviderWx::OnOkClick(wxCommandEvent&)
     if (accepted) {
         endRun(UI_PIN_PP_RESULT_OK);
     } else {
-        // The tries left come as a notification, which is already in the queue.
         clearFields();
         wipeValues();
         enableOk(false, wxColour(209, 237, 235));
         focusEntry();
         restartEntryTimer();
+        wxTheApp->ProcessPendingEvents(); // the tries left come before what was typed meanwhile
     }
     LogLeave("CUIPinProviderWx::OnOkClick( %s )\n", accepted ? "TRUE" : "FALSE");
 }
@@ -122,6 +129,22 @@ void CUIPinProviderWx::OnCloseWindow(wxCloseEvent&)
 void CUIPinProviderWx::OnKeyDown(wxKeyEvent& event)
 {
     restartEntryTimer();
+    const bool isInField = dynamic_cast<wxTextCtrl*>(FindFocus()) != nullptr;
+    if (!IsEnter(event) || !isInField) {
+        event.Skip();
+        return;
+    }
+    // The toolkit would press the button a quarter of a second later, and keys in that time would change the PIN. A
+    // held key counts once: after a refusal the default button is another.
+    const wxWindow* button = GetDefaultItem();
+    if (button != nullptr && !std::exchange(m_isEnterHeld, true))
+        EmulateButtonClickIfPresent(button->GetId());
+}
+
+void CUIPinProviderWx::OnKeyUp(wxKeyEvent& event)
+{
+    if (IsEnter(event))
+        m_isEnterHeld = false;
     event.Skip();
 }
 

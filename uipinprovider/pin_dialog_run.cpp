@@ -13,9 +13,8 @@
 #include <wx/icon.h>
 #include <wx/intl.h>
 #include <wx/sizer.h>
+#include <wx/textctrl.h>
 #include <wx/translation.h>
-
-wxDEFINE_EVENT(wxEVT_CHANNEL_NOTIFY, wxThreadEvent);
 
 namespace {
 
@@ -120,6 +119,9 @@ void CUIPinProviderWx::createWindow()
     initControls();
     createControls();
     updateControls();
+    for (const auto& entry : m_controls.entries)
+        if (entry.field != nullptr)
+            entry.field->Bind(wxEVT_KEY_UP, &CUIPinProviderWx::OnKeyUp, this);
     if (m_controls.entries[PIN_ENTRY_CONFIRMATION].field != nullptr) {
         uint64_t room;
         m_manager.load()->GetParamBinary(UI_PIN_PP_VALUE_NEW, &room);
@@ -148,7 +150,7 @@ bool CUIPinProviderWx::Close(bool force)
 void CUIPinProviderWx::OnEvent(uint64_t id, uint64_t value)
 {
     LogEnter("CUIPinProviderWx::OnEvent(0x%.8lx,0x%.8lx)\n", id, value);
-    auto* event = new wxThreadEvent(wxEVT_CHANNEL_NOTIFY);
+    auto* event = new wxThreadEvent;
     event->SetPayload(wxChannelData(id, value));
     QueueEvent(event);
     LogLeave("CUIPinProviderWx::OnEvent( )\n");

@@ -1,0 +1,245 @@
+/// The card module's side and the real PIN-entry program, with a person who types.
+#include "pinui/comm_ui_pin_provider.h"
+#include "pinui/ui_pin_manager.h"
+#include "tests/pinui/dialog_doubles.h"
+#include "tests/pinui/fake_pin_pad.h"
+#include "tests/support/test_display.h"
+
+#include <chrono>
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <sstream>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+#include <X11/Xlib.h> // last: its macros are everyday words
+
+namespace {
+
+using namespace std::chrono_literals;
+using clock = std::chrono::steady_clock;
+
+pin_program_times GetTestTimes()
+{
+    pin_program_times times;
+    times.start = 0;
+    return times;
+}
+
+/// What a window manager does when somebody clicks the close box.
+void ClickCloseBox(const std::string& window)
+{
+    Display* display = XOpenDisplay(nullptr);
+    XEvent event = {};
+    event.xclient.type = ClientMessage;
+    event.xclient.window = std::stoul(window);
+    event.xclient.message_type = XInternAtom(display, "WM_PROTOCOLS", False);
+    event.xclient.format = 32;
+    event.xclient.data.l[0] = static_cast<long>(XInternAtom(display, "WM_DELETE_WINDOW", False));
+    XSendEvent(display, event.xclient.window, False, NoEventMask, &event);
+    XCloseDisplay(display);
+}
+
+class PinDialog : public testing::Test
+{
+protected:
+    PinDialog()
+    {
+        std::filesystem::create_directories(m_folder);
+        std::filesystem::current_path(m_folder);
+        std::ofstream("talvotest.cfg") << "LogP11PinProvider=file:" << m_folder << "/log\n";
+        token.pin = "geheim";
+        manager.InitInterface(&token);
+        SetOperation(UI_PIN_PP_OP_VERIFY);
+        for (uint64_t id : {UI_PIN_PP_VALUE_CURRENT_MIN_SIZE, UI_PIN_PP_VALUE_NEW_MIN_SIZE})
+            manager.SetParam(id, 4ul);
+        for (uint64_t id : {UI_PIN_PP_VALUE_CURRENT_MAX_SIZE, UI_PIN_PP_VALUE_NEW_MAX_SIZE})
+            manager.SetParam(id, 8ul);
+        manager.SetParam(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS, 3ul);
+    }
+    ~PinDialog() override
+    {
+        const std::string log = GetLog();
+        EXPECT_NE(std::string::npos, log.find("**** START test v [2.7.25.0728] ****"));
+        for (const char* secret : {"geheim", "67 65 68 65", "67656865"})
+            EXPECT_EQ(std::string::npos, log.find(secret));
+        std::filesystem::current_path("/");
+        std::filesystem::remove_all(m_folder);
+    }
+
+    void SetOperation(uint64_t operation) { manager.SetParam(UI_PIN_PP_OPERATION, operation | UI_PIN_PP_TYPE_PIN); }
+
+    static std::string GetLog()
+    {
+        std::stringstream text;
+        text << std::ifstream("log").rdbuf();
+        return text.str();
+    }
+    std::string GetValue(uint64_t id) const
+    {
+        uint64_t size;
+        const uint8_t* value = manager.GetParamBinary(id, &size);
+        return std::string(value, value + size);
+    }
+
+    static std::string WaitForDialog()
+    {
+        const std::string window = CTestDisplay::WaitForWindow("PIN");
+        CTestDisplay::Focus(window);
+        return window;
+    }
+
+    /// How the dialog ends when somebody does this before it.
+    int Run(const std::function<void(const std::string& window)>& act)
+    {
+        EXPECT_TRUE(manager.Init(&provider)) << manager.GetLastError();
+        std::thread person([&] { act(WaitForDialog()); });
+        int result = UI_PIN_PP_RESULT_UNKNOWN;
+        EXPECT_TRUE(manager.Show(&result)) << manager.GetLastError();
+        person.join();
+        const clock::time_point end = clock::now();
+        EXPECT_TRUE(manager.Final(false)) << manager.GetLastError();
+        EXPECT_LT(clock::now() - end, 1s); // nobody had to be killed
+        return result;
+    }
+
+    CTestDisplay display;
+    CTestToken token;
+    CCommUIPinProvider provider{PIN_PROGRAM, GetTestTimes()};
+    CUIPinManager manager; // ends before its provider
+
+private:
+    const std::string m_folder = testing::TempDir() + "/pin_dialog." + std::to_string(getpid());
+};
+
+} // namespace
+
+TEST_F(PinDialog, StaysOpenUntilThePinIsRight)
+{
+    EXPECT_EQ(UI_PIN_PP_RESULT_OK, Run([&](const std::string&) {
+                  display.Type({"falsch"});
+                  ReadCommand("xdotool keydown Return; sleep 1; xdotool keyup Return"); // counts once
+                  display.Type({"geheim", "Return"});
+              }));
+    EXPECT_EQ("user falsch;user geheim;", token.TakeQuestions());
+    EXPECT_EQ("geheim", GetValue(UI_PIN_PP_VALUE_CURRENT));
+    EXPECT_EQ(2u, manager.GetParamLong(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS));
+}
+
+TEST_F(PinDialog, ChangesAPinOnlyWhenTheNewOneIsTypedTwice)
+{
+    SetOperation(UI_PIN_PP_OP_CHANGE);
+    EXPECT_EQ(UI_PIN_PP_RESULT_OK, Run([&](const std::string&) {
+                  display.Type({"geheim", "Tab", "geheim2", "Tab", "geheim3"});
+                  display.Type({"BackSpace", "2", "Return"});
+              }));
+    EXPECT_EQ("user geheim;", token.TakeQuestions());
+    EXPECT_EQ("geheim2", GetValue(UI_PIN_PP_VALUE_NEW));
+}
+
+TEST_F(PinDialog, ClosesWhenNobodyTypesAnyMore)
+{
+    manager.SetParam(UI_PIN_PP_TIMEOUT, 1000ul);
+    clock::time_point typed;
+    EXPECT_EQ(UI_PIN_PP_RESULT_TIMEOUT, Run([&](const std::string&) {
+                  display.Type({"gehei"}, 400);
+                  typed = clock::now();
+              }));
+    EXPECT_GE(clock::now() - typed, 900ms); // each key gave it more time
+    EXPECT_EQ("", token.TakeQuestions());
+}
+
+TEST_F(PinDialog, CanBeCancelled)
+{
+    const struct
+    {
+        const char* how;
+        uint64_t tries;
+        std::function<void(const std::string&)> act;
+        int result;
+    } rows[] = {
+        {"Escape", 3, [](const std::string&) { CTestDisplay::Type({"Escape"}); }, UI_PIN_PP_RESULT_CANCEL},
+        {"Escape from a locked PIN", 0, [](const std::string&) { CTestDisplay::Type({"Escape"}); },
+         UI_PIN_PP_RESULT_LOCKED},
+        {"the close box", 3, ClickCloseBox, UI_PIN_PP_RESULT_CANCEL},
+        {"the card is pulled", 3, [&](const std::string&) { token.isPresent = false; }, UI_PIN_PP_RESULT_CANCEL},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.how);
+        manager.SetParam(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS, row.tries);
+        EXPECT_EQ(row.result, Run(row.act));
+    }
+}
+
+TEST_F(PinDialog, EndsWithTheEntryOnAPinPad)
+{
+    g_fakePinPad.isThere = true;
+    EXPECT_EQ(UI_PIN_PP_RESULT_OK, Run([&](const std::string&) {
+                  manager.PinPadProcessEvent(PINPAD_EVENT_START, 1);
+                  manager.PinPadProcessEvent(PINPAD_EVENT_KEY, PINPAD_KEY_DIGIT);
+                  manager.PinPadProcessEvent(PINPAD_EVENT_END, 1);
+              }));
+    g_fakePinPad.isThere = false;
+}
+
+TEST_F(PinDialog, EndsWithItsCaller)
+{
+    prctl(PR_SET_CHILD_SUBREAPER, 1); // the program comes to this process when its caller has gone
+    const struct
+    {
+        const char* when;
+        bool isAsking;
+        std::chrono::seconds limit;
+    } rows[] = {
+        {"while the dialog waits", false, 3s},
+        {"while the card is asked, and a forked process keeps the connection open", true, 8s},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.when);
+        const pid_t caller = fork();
+        if (caller == 0) {
+            struct CHangingToken : CTestToken
+            {
+                bool VerifyPin(bool, const uint8_t*, uint64_t) override
+                {
+                    if (fork() == 0)
+                        alarm(15);
+                    pause();
+                    return false;
+                }
+            } hangingToken;
+            manager.InitInterface(&hangingToken);
+            manager.Init(&provider);
+            int result;
+            manager.Show(&result);
+            _exit(0);
+        }
+        const std::string window = WaitForDialog();
+        const pid_t program = std::stoi(ReadCommand("xdotool getwindowpid " + window));
+        if (row.isAsking)
+            display.Type({"geheim", "Return"});
+        std::this_thread::sleep_for(500ms);
+        const clock::time_point start = clock::now();
+        kill(caller, SIGKILL);
+        siginfo_t end;
+        waitid(P_PID, static_cast<id_t>(caller), &end,
+               WEXITED | WNOWAIT); // still to be collected, as with slow parents
+        int status = 0;
+        EXPECT_EQ(program, waitpid(program, &status, 0));
+        EXPECT_EQ(255, WEXITSTATUS(status));
+        EXPECT_LT(clock::now() - start, row.limit);
+        waitpid(caller, nullptr, 0);
+    }
+}
+
+TEST_F(PinDialog, FailsWithoutADisplay)
+{
+    setenv("DISPLAY", ":none", 1);
+    const clock::time_point start = clock::now();
+    EXPECT_FALSE(manager.Init(&provider));
+    EXPECT_EQ(233u, manager.GetLastError());
+    EXPECT_LT(clock::now() - start, 7s);
+}
