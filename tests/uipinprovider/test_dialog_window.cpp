@@ -1,0 +1,374 @@
+// The PIN dialog's window on a display of its own.
+#include "pinui/ui_pin_manager_core.h"
+#include "tests/support/test_display.h"
+#include "uipinprovider/caller_window.h"
+#include "uipinprovider/image_resources.h"
+#include "uipinprovider/masked_entry.h"
+#include "uipinprovider/pin_dialog.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstring>
+#include <fstream>
+#include <string>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <vector>
+#include <wx/app.h>
+#include <wx/button.h>
+#include <wx/checkbox.h>
+#include <wx/image.h>
+#include <wx/sizer.h>
+#include <wx/stattext.h>
+#include <wx/textctrl.h>
+#include <wx/translation.h>
+
+#include <X11/Xlib.h> // last: its macros are everyday words
+
+/// Asked by the leak sanitizer: the font library never gives back its caches.
+extern "C" const char* __lsan_default_suppressions() { return "leak:libfontconfig"; }
+
+namespace {
+
+constexpr uint64_t kPin = UI_PIN_PP_TYPE_PIN;
+constexpr uint64_t kSignature = UI_PIN_PP_FLAG_SIGNATURE_PIN;
+constexpr uint64_t kCacheOffered = UI_PIN_PP_FLAG_CACHE_OFFERED;
+constexpr uint64_t kCachedPin = UI_PIN_PP_OP_VERIFY | kPin | kSignature | kCacheOffered | UI_PIN_PP_FLAG_CACHE_VALID;
+
+/// The toolkit starts once in a process.
+class CToolkit
+{
+public:
+    static void Start() { static const CToolkit toolkit; }
+
+private:
+    CToolkit()
+    {
+        wxApp::SetInstance(new wxApp);
+        int argc = 0;
+        wxEntryStart(argc, static_cast<char**>(nullptr));
+        wxImage::AddHandler(new wxPNGHandler);
+    }
+    ~CToolkit() { wxEntryCleanup(); }
+
+    CTestDisplay m_display;
+};
+
+/// Lets the window do what is due, and what becomes due meanwhile.
+void Wait(std::chrono::milliseconds time = std::chrono::milliseconds(100))
+{
+    const auto end = std::chrono::steady_clock::now() + time;
+    while (std::chrono::steady_clock::now() < end) {
+        wxTheApp->Yield();
+        wxMilliSleep(1);
+    }
+}
+
+void Act(const std::string& commands)
+{
+    ReadCommand("xdotool " + commands);
+    Wait();
+}
+
+struct CTestManager : CUIPinManagerCore
+{
+    explicit CTestManager(uint64_t operation)
+    {
+        SetParam(UI_PIN_PP_OPERATION, operation);
+        for (uint64_t id : {UI_PIN_PP_VALUE_CURRENT_MIN_SIZE, UI_PIN_PP_VALUE_NEW_MIN_SIZE})
+            SetParam(id, uint64_t{4});
+        for (uint64_t id : {UI_PIN_PP_VALUE_CURRENT_MAX_SIZE, UI_PIN_PP_VALUE_NEW_MAX_SIZE})
+            SetParam(id, uint64_t{8});
+        for (uint64_t id : {UI_PIN_PP_VALUE_CURRENT, UI_PIN_PP_VALUE_NEW})
+            SetParam(id, nullptr, 8);
+        SetParam(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS, uint64_t{3});
+    }
+
+    std::string GetCurrent() const
+    {
+        uint64_t size;
+        const uint8_t* value = GetParamBinary(UI_PIN_PP_VALUE_CURRENT, &size);
+        return std::string(value, value + GetValueLength(value, size));
+    }
+};
+
+/// The window of a dialog that nobody runs.
+class CTestDialog : public CUIPinProviderWx
+{
+public:
+    explicit CTestDialog(CTestManager& manager)
+    {
+        m_manager = &manager;
+        m_mode =
+            pin_dialog_mode(manager.GetParamLong(UI_PIN_PP_OPERATION), manager.GetParamLong(UI_PIN_PP_DEVICE_TYPE));
+        Create(nullptr, wxID_ANY, "");
+        createWindow();
+    }
+
+    /// On the screen, with the keyboard.
+    void Appear()
+    {
+        Show();
+        Wait();
+        CTestDisplay::Focus(CTestDisplay::WaitForWindow("PIN"));
+        Wait();
+    }
+
+    using CUIPinProviderWx::m_controls;
+    using CUIPinProviderWx::OnDetailsToggle;
+    using CUIPinProviderWx::updateStatus;
+
+    wxTextCtrl* GetField(EPinEntry entry) const { return m_controls.entries[entry].field; }
+    bool Asks(EPinEntry entry) const { return GetField(entry) != nullptr && GetField(entry)->GetParent()->IsShown(); }
+};
+
+void Speak(const wxString& language)
+{
+    auto* translations = new wxTranslations;
+    wxTranslations::Set(translations);
+    translations->SetLanguage(language);
+    ASSERT_TRUE(translations->AddCatalog("uipinprovider")) << language;
+}
+
+/// Everything that is seen in a window, down to the last control.
+void ListVisible(wxWindow* window, std::vector<wxWindow*>& list)
+{
+    for (wxWindow* child : window->GetChildren()) {
+        if (!child->IsShown())
+            continue;
+        if (child->GetChildren().empty())
+            list.push_back(child);
+        ListVisible(child, list);
+    }
+}
+
+/// How often this process holds a text, which is given backwards so that it doesn't count itself.
+int CountInMemory(const std::string& backwards)
+{
+    int count = 0;
+    std::ifstream maps("/proc/self/maps");
+    std::ifstream memory("/proc/self/mem", std::ios::binary);
+    for (std::string line; std::getline(maps, line);) {
+        unsigned long start, end;
+        char rights[5];
+        if (sscanf(line.c_str(), "%lx-%lx %4s", &start, &end, rights) != 3 || strncmp(rights, "rw", 2) != 0 ||
+            end - start > 64 << 20)
+            continue;
+        CSecureBytes bytes(end - start); // copies would count too
+        memory.clear();
+        memory.seekg(static_cast<std::streamoff>(start));
+        memory.read(reinterpret_cast<char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+        const uint8_t* const last = bytes.data() + bytes.size() - backwards.size();
+        for (const uint8_t* at = bytes.data(); at <= last; ++at) {
+            at = static_cast<const uint8_t*>(memchr(at, backwards.back(), last - at + 1));
+            if (at == nullptr)
+                break;
+            count += std::equal(backwards.rbegin(), backwards.rend(), at);
+        }
+    }
+    return count;
+}
+
+class DialogWindow : public testing::Test
+{
+protected:
+    DialogWindow() { CToolkit::Start(); }
+};
+
+} // namespace
+
+TEST_F(DialogWindow, HasTheRowsOfItsMode)
+{
+    const struct
+    {
+        const char* mode;
+        uint64_t operation;
+        bool isPinPad;
+        bool isCurrentKnown;
+        bool hasCurrent;
+        bool hasNew;
+        bool hasCacheOption;
+    } rows[] = {
+        {"verify", UI_PIN_PP_OP_VERIFY, false, true, true, false, false},
+        {"verify with a cache", UI_PIN_PP_OP_VERIFY | kCacheOffered, false, true, true, false, true},
+        {"change", UI_PIN_PP_OP_CHANGE | kCacheOffered, false, true, true, true, false},
+        {"unblock", UI_PIN_PP_OP_UNBLOCK, false, true, true, true, false},
+        {"initialise", UI_PIN_PP_OP_INITIALIZE, false, false, false, true, false},
+        {"initialise a known PIN", UI_PIN_PP_OP_INITIALIZE, false, true, true, true, false},
+        {"PIN pad", UI_PIN_PP_OP_CHANGE | kCacheOffered, true, true, false, false, false},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.mode);
+        CTestManager manager(row.operation | kPin);
+        manager.SetParam(UI_PIN_PP_DEVICE_TYPE, uint64_t{row.isPinPad});
+        if (!row.isCurrentKnown)
+            for (uint64_t id :
+                 {UI_PIN_PP_VALUE_CURRENT_MIN_SIZE, UI_PIN_PP_VALUE_CURRENT_MAX_SIZE, UI_PIN_PP_VALUE_CURRENT_ATTAMPTS})
+                manager.RemoveParam(id);
+        CTestDialog dialog(manager);
+        EXPECT_EQ(row.hasCurrent, dialog.Asks(PIN_ENTRY_CURRENT));
+        EXPECT_EQ(row.hasNew, dialog.Asks(PIN_ENTRY_NEW));
+        EXPECT_EQ(row.hasNew, dialog.Asks(PIN_ENTRY_CONFIRMATION));
+        EXPECT_EQ(row.hasCacheOption, dialog.m_controls.cacheOption != nullptr);
+        EXPECT_EQ(row.isPinPad, dialog.m_controls.padPrompt != nullptr);
+        EXPECT_EQ(!row.isPinPad, dialog.m_controls.ok->IsShown());
+    }
+}
+
+TEST_F(DialogWindow, CutsNothingOffInAnyLanguage)
+{
+    wxFileTranslationsLoader::AddCatalogLookupPathPrefix(CATALOGS);
+    for (const char* language : {"cs", "de", "en_GB", "pl", "sk"}) {
+        Speak(language);
+        for (uint64_t operation : {kCachedPin, UI_PIN_PP_OP_CHANGE | kPin | kSignature, UI_PIN_PP_OP_UNBLOCK | kPin}) {
+            SCOPED_TRACE(std::string(language) + " " + std::to_string(operation));
+            CTestManager manager(operation);
+            manager.SetParam(UI_CACHE_PIN_PP_REST_TIME, uint64_t{36000});
+            CTestDialog dialog(manager);
+            wxCommandEvent click;
+            dialog.OnDetailsToggle(click);
+            dialog.updateStatus(true);
+            dialog.Show();
+            Wait(std::chrono::milliseconds(30));
+
+            std::vector<wxWindow*> controls;
+            ListVisible(&dialog, controls);
+            EXPECT_GT(controls.size(), 20u);
+            for (wxWindow* control : controls) {
+                const wxRect place = control->GetScreenRect();
+                const int text = control->GetTextExtent(control->GetLabel()).x;
+                EXPECT_TRUE(text <= place.width || control->HasFlag(wxST_ELLIPSIZE_END)) << control->GetLabel();
+                EXPECT_TRUE(dialog.GetScreenRect().Contains(place)) << control->GetLabel();
+                for (wxWindow* other : controls)
+                    EXPECT_TRUE(other == control || !place.Intersects(other->GetScreenRect()))
+                        << control->GetLabel() << " and " << other->GetLabel();
+            }
+        }
+    }
+    wxTranslations::Set(nullptr);
+}
+
+TEST_F(DialogWindow, KeepsThePinInOnePlaceOnly)
+{
+    CTestManager manager(UI_PIN_PP_OP_VERIFY | kPin);
+    CTestDialog dialog(manager);
+    dialog.Appear();
+    Act("key 7 3 9 1 4 6 2 8");
+    EXPECT_EQ(wxString(kMaskCharacter, 8), dialog.GetField(PIN_ENTRY_CURRENT)->GetValue());
+    EXPECT_TRUE(dialog.m_controls.ok->IsEnabled());
+    EXPECT_EQ(1, CountInMemory("82641937"));
+    Act("key ctrl+a BackSpace");
+    EXPECT_EQ(0, CountInMemory("82641937"));
+}
+
+TEST_F(DialogWindow, EditsTheValueWhereTheCursorIs)
+{
+    CTestManager manager(UI_PIN_PP_OP_VERIFY | kPin);
+    CTestDialog dialog(manager);
+    dialog.Appear();
+    Act("type 1234");
+    Act("key Left Left 9 8");
+    EXPECT_EQ("129834", manager.GetCurrent());
+    Act("key shift+Left shift+Left shift+Left 5 6");
+    EXPECT_EQ("15634", manager.GetCurrent());
+    Act("key Home Delete End BackSpace");
+    EXPECT_EQ("563", manager.GetCurrent());
+}
+
+TEST_F(DialogWindow, LetsTheUserTypeInsteadOfUsingTheCachedPin)
+{
+    CTestManager manager(kCachedPin);
+    manager.SetParam(UI_CACHE_PIN_PP_REST_ATTEMPTS, uint64_t{0xFFFFFFFF}); // no limit
+    CTestDialog dialog(manager);
+    dialog.Appear();
+    EXPECT_EQ("Use QPIN from internal cache", dialog.m_controls.cacheLine->GetLabel());
+    EXPECT_FALSE(dialog.Asks(PIN_ENTRY_CURRENT));
+    EXPECT_TRUE(dialog.m_controls.ok->HasFocus());
+    EXPECT_EQ(1u, manager.GetParamLong(UI_CACHE_PIN_PP_ACTIVE));
+
+    Act("key shift+Tab space"); // to the check box
+    EXPECT_TRUE(dialog.GetField(PIN_ENTRY_CURRENT)->HasFocus());
+    EXPECT_FALSE(dialog.m_controls.ok->IsEnabled());
+    EXPECT_EQ(0u, manager.GetParamLong(UI_CACHE_PIN_PP_ACTIVE));
+    Act("type 1234");
+    EXPECT_EQ("1234", manager.GetCurrent());
+    EXPECT_TRUE(dialog.m_controls.ok->IsEnabled());
+
+    Act("key Tab space"); // and back again
+    EXPECT_EQ("", manager.GetCurrent());
+    EXPECT_FALSE(dialog.Asks(PIN_ENTRY_CURRENT));
+    EXPECT_TRUE(dialog.m_controls.ok->HasFocus());
+}
+
+TEST_F(DialogWindow, AsksForThePinWhenTheCachedOneHasExpired)
+{
+    CTestManager manager(kCachedPin);
+    manager.SetParam(UI_CACHE_PIN_PP_REST_TIME, uint64_t{2});
+    CTestDialog dialog(manager);
+    dialog.Appear();
+    Wait(std::chrono::milliseconds(2200));
+    EXPECT_TRUE(dialog.GetField(PIN_ENTRY_CURRENT)->HasFocus());
+    EXPECT_FALSE(dialog.m_controls.ok->IsEnabled());
+    Act("type 1234");
+    EXPECT_TRUE(dialog.m_controls.ok->IsEnabled());
+}
+
+TEST_F(DialogWindow, TakesNothingMoreForALockedPin)
+{
+    CTestManager manager(UI_PIN_PP_OP_VERIFY | kPin);
+    manager.SetParam(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS, uint64_t{0});
+    CTestDialog dialog(manager);
+    dialog.Appear();
+    dialog.updateStatus(true);
+    Act("type 1234");
+    EXPECT_EQ("PIN is locked.", dialog.m_controls.statusText->GetLabel());
+    EXPECT_EQ("", manager.GetCurrent());
+    EXPECT_TRUE(dialog.m_controls.cancel->HasFocus());
+}
+
+TEST_F(DialogWindow, CarriesItsImages)
+{
+    const struct
+    {
+        const char* name;
+        wxSize size;
+    } rows[] = {
+        {"logo.png", {131, 30}},    {"qstatus.png", {25, 40}},     {"pinpad.png", {20, 20}},
+        {"info.png", {20, 20}},     {"ok.png", {20, 20}},          {"warning.png", {20, 20}},
+        {"error.png", {20, 20}},    {"arrow.png", {11, 15}},       {"arrow_null.png", {11, 15}},
+        {"down.png", {15, 15}},     {"up.png", {15, 15}},          {"operation.png", {20, 20}},
+        {"launcher.png", {32, 32}}, {"application.png", {20, 20}}, {"card.png", {20, 20}},
+    };
+    for (const auto& row : rows)
+        EXPECT_EQ(row.size, GetBitmapResource(row.name).GetSize()) << row.name;
+    EXPECT_FALSE(GetBitmapResource("OK.png").IsOk());
+}
+
+TEST_F(DialogWindow, IsFoundByItsProcess)
+{
+    CTestManager manager(UI_PIN_PP_OP_VERIFY | kPin);
+    CTestDialog dialog(manager);
+    dialog.Appear();
+
+    const pid_t flicker = fork(); // opens and closes windows all the time
+    if (flicker == 0) {
+        Display* display = XOpenDisplay(nullptr);
+        for (;;) {
+            const Window window = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 9, 9, 0, 0, 0);
+            XSync(display, False);
+            XDestroyWindow(display, window);
+        }
+    }
+    for (int i = 0; i < 500; ++i)
+        ASSERT_EQ("PIN verification", GetProcessWindowTitle(getpid()));
+    EXPECT_EQ("", GetProcessWindowTitle(flicker));
+    kill(flicker, SIGKILL);
+    waitpid(flicker, nullptr, 0);
+
+    const std::string display = getenv("DISPLAY");
+    unsetenv("DISPLAY");
+    EXPECT_EQ("", GetProcessWindowTitle(getpid()));
+    setenv("DISPLAY", display.c_str(), 1);
+}
