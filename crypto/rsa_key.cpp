@@ -109,9 +109,11 @@ bool CRSA::GenerateKey()
         uint8_t bytes[4] = {};
         Require(m_modulusBits != 0 && mbedtls_mpi_write_binary(&m_rsa->E, bytes, sizeof bytes) == 0,
                 KEY_ATTRIBUTE_TYPE_INVALID);
-        // Above the largest number that mbed TLS keeps, it would search for primes for hours.
+        // mbed TLS would search for primes for hours above the largest number that it keeps, and for ever with an even
+        // exponent.
         const uint32_t exponent = uint32_t{bytes[0]} << 24 | bytes[1] << 16 | bytes[2] << 8 | bytes[3];
-        Require(m_modulusBits <= MBEDTLS_MPI_MAX_BITS && exponent <= INT32_MAX, KEY_TYPE_INCONSISTENT);
+        Require(m_modulusBits <= MBEDTLS_MPI_MAX_BITS && exponent <= INT32_MAX && exponent % 2 == 1,
+                KEY_TYPE_INCONSISTENT);
 
         context_ptr rsa = MakeContext(); // a failure leaves the numbers that are set
         Require(mbedtls_rsa_gen_key(rsa.get(), FillRandomForMbedTls, nullptr, static_cast<unsigned>(m_modulusBits),

@@ -335,6 +335,8 @@ TEST_F(RsaKey, SaysWhyItMakesNoKey)
     SetRandomSource(nullptr);
     EXPECT_TRUE(key.GenerateKey()); // what was set is still there
     EXPECT_TRUE(key.CheckPrivateKey());
+    ASSERT_TRUE(key.SetAttribute(RSA_A_PUBLIC_EXPONENT, "\4", 1));
+    EXPECT_TRUE(fails(KEY_TYPE_INCONSISTENT)); // no prime goes with an even exponent
     ASSERT_TRUE(key.SetAttribute(RSA_A_PUBLIC_EXPONENT, "\1\0\0\0\1", 5));
     EXPECT_TRUE(fails(KEY_ATTRIBUTE_TYPE_INVALID));
 }
