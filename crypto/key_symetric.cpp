@@ -44,14 +44,11 @@ CKeySymetric::CKeySymetric(symmetric_algorithm algorithm, uint64_t blockSize)
     mbedtls_cipher_init(&m_cipher);
 }
 
-CKeySymetric::~CKeySymetric()
-{
-    Reset();
-    mbedtls_cipher_free(&m_cipher);
-}
+CKeySymetric::~CKeySymetric() { Reset(); }
 
 void CKeySymetric::Reset()
 {
+    mbedtls_cipher_free(&m_cipher); // it keeps what it made from the key
     SecureWipe(m_key, sizeof m_key);
     m_keyLength = 0;
     SecureWipe(m_iv, sizeof m_iv);

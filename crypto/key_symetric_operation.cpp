@@ -40,7 +40,8 @@ bool CKeySymetric::Crypt(const uint8_t* input, uint8_t* output, uint64_t length)
     } else {
         failed = mbedtls_cipher_set_iv(&m_cipher, m_iv, m_blockSize) != 0 ||
                  mbedtls_cipher_update(&m_cipher, input, length, output, &written) != 0;
-        memcpy(m_iv, m_cipher.iv, m_blockSize);
+        if (!failed)
+            memcpy(m_iv, m_cipher.iv, m_blockSize);
     }
     return Report(failed ? KEY_GENERAL_ERROR : KEY_OK);
 }

@@ -177,6 +177,25 @@ TEST(KeySymetric, SaysWhatIsWrong)
     EXPECT_EQ(0u, length);
 }
 
+TEST(KeySymetric, WorksOnlyBetweenInitAndReset)
+{
+    CAES key;
+    const Bytes bytes = MakeBytes(16);
+    Bytes output(16);
+    uint64_t length = output.size();
+    ASSERT_TRUE(key.SetAttribute(SYM_A_VALUE, bytes.data(), 16));
+    ASSERT_TRUE(key.SetAttribute(SYM_A_IV, bytes.data(), 16));
+    ASSERT_TRUE(key.SetParam(SYM_P_MODE, SYM_MODE_CBC));
+    EXPECT_FALSE(key.Process(bytes.data(), 16, output.data(), &length));
+    EXPECT_EQ(KEY_GENERAL_ERROR, key.GetLastError());
+    EXPECT_TRUE(key.GetAttribute(SYM_A_IV, output.data(), &length));
+    EXPECT_EQ(bytes, output); // the IV is still there
+
+    ASSERT_TRUE(key.Init(SYM_DIR_ENCRYPT));
+    key.Reset();
+    EXPECT_FALSE(key.Process(bytes.data(), 16, output.data(), &length));
+}
+
 TEST(KeySymetric, HoldsTheLastBlockBackWhilePaddingMayFollow)
 {
     const uint8_t data[64] = {};
