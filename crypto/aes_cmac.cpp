@@ -70,9 +70,9 @@ bool aes_cmac_final(aes_cmac_context* context, uint8_t* mac)
         std::fill(context->pending + context->pending_count + 1, context->pending + kCmacLength, uint8_t{0});
         subkey = context->k2;
     }
-    uint8_t last[kCmacLength];
-    std::transform(subkey, subkey + kCmacLength, context->pending, last, std::bit_xor<>());
-    Chain(context, last);
+    // In place: beside the message, the result would give the subkey away.
+    std::transform(subkey, subkey + kCmacLength, context->pending, context->pending, std::bit_xor<>());
+    Chain(context, context->pending);
     memcpy(mac, context->x, kCmacLength);
     return true;
 }
