@@ -2,8 +2,6 @@
 
 namespace {
 
-constexpr uint32_t kCreated = WrittenBy(P11_SET_CREATE, P11_SET_INTERNAL);
-
 constexpr CP11AttributeRule kRules[] = {
     {CKA_CERTIFICATE_TYPE, P11_FORM_ULONG, CK_UNAVAILABLE_INFORMATION, kCreated, P11_RULE_SIZE},
     {CKA_TRUSTED, P11_FORM_BOOL, CK_FALSE, kWrittenByAll, P11_RULE_SIZE},

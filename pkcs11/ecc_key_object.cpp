@@ -4,8 +4,6 @@
 
 namespace {
 
-constexpr uint32_t kCreated = WrittenBy(P11_SET_CREATE, P11_SET_INTERNAL);
-constexpr uint32_t kMade = kCreated | WrittenBy(P11_SET_GENERATE);
 constexpr uint8_t kMaterial = P11_RULE_SIZE | P11_RULE_ON_CARD;
 
 constexpr CP11AttributeRule kPublicRules[] = {

@@ -4,8 +4,6 @@
 
 namespace {
 
-constexpr uint32_t kCreated = WrittenBy(P11_SET_CREATE, P11_SET_INTERNAL);
-constexpr uint32_t kMade = kCreated | WrittenBy(P11_SET_GENERATE);
 constexpr uint32_t kInternal = WrittenBy(P11_SET_INTERNAL);
 
 constexpr CP11AttributeRule kKeyRules[] = {

@@ -23,6 +23,9 @@ constexpr uint32_t WrittenBy(Modes... modes)
     return ((1U << modes) | ...);
 }
 constexpr uint32_t kWrittenByAll = ~0U;
+// What an application says when it creates the object, or also when it has the key generated, and never again.
+constexpr uint32_t kCreated = WrittenBy(P11_SET_CREATE, P11_SET_INTERNAL);
+constexpr uint32_t kMade = kCreated | WrittenBy(P11_SET_GENERATE);
 
 /// How a value is kept, and what it must be like.
 enum EP11Form : uint8_t
