@@ -3,22 +3,12 @@
 #include "common/random_source.h"
 #include "crypto/ec_params.h"
 #include "tests/crypto/der_text.h"
+#include "tests/crypto/key_output.h"
 #include "tests/crypto/openssl.h"
 
 #include <gtest/gtest.h>
 
 namespace {
-
-using Bytes = std::vector<uint8_t>;
-
-const std::string kMessage = "a message of some length that is to be signed";
-
-Bytes GetOutput(const CKeyAsymetric& key)
-{
-    Bytes output(key.GetOutput(nullptr));
-    key.GetOutput(output.data());
-    return output;
-}
 
 Bytes GetAttribute(CECC& key, uint64_t id)
 {

@@ -2,22 +2,12 @@
 
 #include "common/random_source.h"
 #include "crypto/rsa_key_der.h"
+#include "tests/crypto/key_output.h"
 #include "tests/crypto/openssl.h"
 
 #include <gtest/gtest.h>
 
 namespace {
-
-using Bytes = std::vector<uint8_t>;
-
-const std::string kMessage = "a message of some length that is to be signed";
-
-Bytes GetOutput(const CKeyAsymetric& key)
-{
-    Bytes output(key.GetOutput(nullptr));
-    key.GetOutput(output.data());
-    return output;
-}
 
 /// One key for all tests, made by the openssl program.
 class RsaKey : public testing::Test
