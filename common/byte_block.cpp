@@ -74,7 +74,8 @@ bool CByteBlock::Insert(uint64_t position, std::initializer_list<CByteRun> runs)
         return true;
     }
 
-    const uint64_t capacity = std::max(length + kTerminator, 2 * m_capacity);
+    const uint64_t needed = length + kTerminator;
+    const uint64_t capacity = position == m_length ? std::max(needed, 2 * m_capacity) : needed;
     auto* next = static_cast<uint8_t*>(calloc(1, capacity));
     if (next == nullptr)
         return false;

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <malloc.h>
 #include <unistd.h>
 
 namespace {
@@ -74,6 +75,14 @@ TEST(Blob, InsertsAtAPosition)
     EXPECT_TRUE(blob.InsertFormat(0, "%d%s", 1, ":"));
     EXPECT_EQ("1:abcdef", Text(blob));
     EXPECT_STREQ("1:abcdef", blob.GetString());
+}
+
+TEST(Blob, StaysSmallWhateverIsInsertedAtItsStart)
+{
+    CBlob blob;
+    for (int i = 0; i < 20; ++i)
+        blob.InsertByte('x', 0);
+    EXPECT_LT(malloc_usable_size(blob.GetData()), 100u);
 }
 
 TEST(Blob, TakesItsOwnBytes)
