@@ -150,7 +150,7 @@ size_t Utf8ToUtf16(const void* text, size_t size, void* output)
     while (size > 0) {
         uint32_t value = 0;
         int used = DecodeSequence(next, size, &value);
-        if (used <= 0 || !PutUtf16(writer, value))
+        if (used <= 0 || used > 4 || !PutUtf16(writer, value))
             return 0;
         next += used;
         size -= static_cast<size_t>(used);

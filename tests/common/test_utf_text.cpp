@@ -35,7 +35,7 @@ TEST(UtfText, Converts)
         {"lone continuation", Utf8ToUtf16, "80", ""},
         {"cut character", Utf8ToUtf16, "41 E282", ""},
         {"beyond 10FFFF", Utf8ToUtf16, "F4908080", ""},
-        {"five bytes", Utf8ToUtf16, "F888808080", ""},
+        {"five bytes for an A", Utf8ToUtf16, "F880808181", ""},
         {"UTF-8 to UCS-4", Utf8ToUcs4, "41 C3A9 F09F9880 00 42", "41000000 E9000000 00F60100 00000000"},
         {"UCS-4 to UTF-16", Ucs4ToUtf16, "41000000 00F60100", "4100 3DD8 00DE 0000"},
         {"UTF-16 to UCS-4", Utf16ToUcs4, "4100 3DD8 00DE", "41000000 00F60100 00000000"},
