@@ -2,11 +2,29 @@
 
 #include "common/no_cancel.h"
 
+#include <csignal>
+#include <initializer_list>
 #include <unistd.h>
 
 namespace {
 
 constexpr uint64_t kGraceTime = 5000;
+
+/// A thread without signals: they are the host's, who may wait for them on a thread of its own. Only those that tell
+/// of the thread's own faults still come.
+bool CreateQuietThread(void* (*run)(void*), void* argument)
+{
+    sigset_t others;
+    sigset_t former;
+    sigfillset(&others);
+    for (int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGABRT, SIGSYS})
+        sigdelset(&others, fault);
+    pthread_sigmask(SIG_SETMASK, &others, &former);
+    pthread_t thread;
+    const bool created = pthread_create(&thread, nullptr, run, argument) == 0;
+    pthread_sigmask(SIG_SETMASK, &former, nullptr);
+    return created;
+}
 
 } // namespace
 
@@ -42,8 +60,7 @@ bool CTThread::Start()
     m_running = true;
 
     Launch launch{this};
-    pthread_t thread;
-    if (pthread_create(&thread, nullptr, &CTThread::Run, &launch) != 0) {
+    if (!CreateQuietThread(&CTThread::Run, &launch)) {
         m_running = false;
         return false;
     }

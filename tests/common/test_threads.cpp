@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <csignal>
 #include <cxxabi.h>
 #include <functional>
 #include <sys/wait.h>
@@ -115,6 +116,24 @@ TEST(Thread, RunsOnceAtATimeAndEndsWhenAsked)
     EXPECT_FALSE(worker.Start());
     EXPECT_TRUE(worker.Wait(5000));
     EXPECT_FALSE(worker.IsRunning());
+}
+
+TEST(Thread, LeavesSignalsToTheHost)
+{
+    CTEvent end(false, false);
+    CWorker worker([&](CWorker&) { end.Wait(kWaitForever); });
+    worker.Start();
+    sigset_t waited;
+    sigemptyset(&waited);
+    sigaddset(&waited, SIGTERM);
+    pthread_sigmask(SIG_BLOCK, &waited, nullptr);
+    kill(getpid(), SIGTERM); // ends the process when a thread takes it
+    int taken = 0;
+    sigwait(&waited, &taken);
+    EXPECT_EQ(SIGTERM, taken);
+    pthread_sigmask(SIG_UNBLOCK, &waited, nullptr);
+    end.Set();
+    worker.Wait(kWaitForever);
 }
 
 TEST(Thread, MayBeDestroyedWhileItEnds)
