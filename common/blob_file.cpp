@@ -3,7 +3,7 @@
 
 bool CBlob::LoadFromFile(const char* path)
 {
-    FILE* file = path != nullptr ? fopen(path, "rb") : nullptr;
+    FILE* file = path != nullptr ? fopen(path, "rbe") : nullptr;
     if (file == nullptr)
         return false;
     const bool done = ReadFromFile(file);
@@ -37,7 +37,7 @@ bool CBlob::ReadFromFile(FILE* file, int64_t size)
 
 bool CBlob::SaveToFile(const char* path) const
 {
-    FILE* file = path != nullptr ? fopen(path, "wb") : nullptr;
+    FILE* file = path != nullptr ? fopen(path, "wbe") : nullptr;
     if (file == nullptr)
         return false;
     const bool written = WriteToFile(file);

@@ -9,6 +9,10 @@
 
 std::string ExpandLogHome(const std::string& target, bool raisedRights)
 {
+    size_t at = target.find(":~");
+    if (at == std::string::npos)
+        return target; // without the user database, which may be a server far away
+
     char buffer[4096];
     passwd entry;
     passwd* user = nullptr;
@@ -18,7 +22,7 @@ std::string ExpandLogHome(const std::string& target, bool raisedRights)
 
     const std::string home = std::string(":") + user->pw_dir;
     std::string expanded = target;
-    for (size_t at = 0; (at = expanded.find(":~", at)) != std::string::npos; at += home.size())
+    for (; at != std::string::npos; at = expanded.find(":~", at + home.size()))
         expanded.replace(at, 2, home);
     return expanded;
 }

@@ -1,6 +1,9 @@
-#include "common/log_target.h"
+#include "common/log_from_config.h"
 
 #include <gtest/gtest.h>
+
+#include <pwd.h>
+#include <unistd.h>
 
 namespace {
 
@@ -60,6 +63,18 @@ TEST(LogTarget, MayEndBeforeTheDumpLimit)
     EXPECT_EQ("x", target.extraText);
     EXPECT_FALSE(ParseLogTarget("file:/tmp/a.log(0x7f;0xffff;24;0;x;4096)", &target, kLogOptions - 1));
     EXPECT_TRUE(ParseLogTarget("file:/tmp/a.log(0x7f;0xffff;24;0;x;)", &target, kLogOptions - 1));
+}
+
+TEST(LogTarget, LiesInTheHomeOfTheUserWhoseRightsTheProgramHas)
+{
+    constexpr uid_t kOther = 1;
+    if (seteuid(kOther) != 0)
+        GTEST_SKIP() << "only root can play both users";
+    const std::string caller = ExpandLogHome("file:~/a~.log", false);
+    const std::string owner = ExpandLogHome("file:~/a~.log", true);
+    EXPECT_EQ(0, seteuid(getuid()));
+    EXPECT_EQ("file:" + std::string(getpwuid(getuid())->pw_dir) + "/a~.log", caller);
+    EXPECT_EQ("file:" + std::string(getpwuid(kOther)->pw_dir) + "/a~.log", owner);
 }
 
 TEST(LogTarget, ExpandsAPathUnlessTheCallerMayNotChooseIt)
