@@ -77,12 +77,14 @@ bool CTThread::Wait(uint64_t timeout)
         return false;
     if (timeout != kWaitForever)
         RequestStop();
+    CTNoCancel untilItEnds;
     m_stopEvent.Wait(timeout);
     return true;
 }
 
 bool CTThread::Terminate()
 {
+    CTNoCancel untilItEnds;
     if (!IsRunning() || pthread_cancel(m_thread) != 0 || pthread_join(m_thread, nullptr) != 0)
         return false;
     m_joinable = false;
@@ -118,6 +120,7 @@ void* CTThread::Run(void* launch)
 
 void CTThread::JoinEnded()
 {
+    CTNoCancel untilItEnds;
     if (m_joinable && m_process == getpid())
         pthread_join(m_thread, nullptr);
     m_joinable = false;

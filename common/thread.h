@@ -24,7 +24,8 @@ public:
     bool IsRunning() const;
 
     /// Waits for the end. The result tells whether the thread was running when the call began.
-    /// A time-out other than kWaitForever also asks the thread to stop.
+    /// A time-out other than kWaitForever also asks the thread to stop. The caller isn't cancelled meanwhile, because
+    /// destructors wait too.
     bool Wait(uint64_t timeout);
 
     /// Cancels the thread and joins it.

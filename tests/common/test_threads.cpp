@@ -145,6 +145,15 @@ TEST(Thread, MayBeDestroyedWhileItEnds)
     }
 }
 
+TEST(Thread, MayBeDestroyedByAThreadThatIsCancelled)
+{
+    std::thread([] {
+        CWorker worker([](CWorker&) { usleep(10000); });
+        worker.Start();
+        pthread_cancel(pthread_self()); // would end the process inside the destructor
+    }).join();
+}
+
 TEST(Thread, MayDeleteItsOwnObject)
 {
     static std::atomic<int> deleted;
