@@ -6,6 +6,7 @@
 #include "uipinprovider/comm_ui_pin_manager.h"
 #include "uipinprovider/pin_dialog.h"
 
+#include <cstdlib>
 #include <string>
 #include <wx/cmdline.h>
 #include <wx/image.h>
@@ -24,6 +25,7 @@ wxMainApp::wxMainApp() : m_logger(InitLogFromConfig(kEdition.configPath, "LogP11
     g_pLogger = m_logger.get();
     LogPrint(LOG_INFO, "**** START %s v [%s] ****\n", kEdition.moduleName, kVersion);
     LogEnter("wxMainApp::wxMainApp()\n");
+    setenv("GDK_GL", "disable", 0); // looking for OpenGL takes longer than the rest of the start
     LogLeave("wxMainApp::wxMainApp( )\n");
 }
 
