@@ -3,6 +3,7 @@
 #include "pinui/ui_pin_manager.h"
 #include "tests/pinui/dialog_doubles.h"
 #include "tests/pinui/fake_pin_pad.h"
+#include "tests/pkcs11/recording_log.h"
 #include "tests/support/test_display.h"
 
 #include <chrono>
@@ -100,12 +101,13 @@ protected:
         int result = UI_PIN_PP_RESULT_UNKNOWN;
         EXPECT_TRUE(manager.Show(&result)) << manager.GetLastError();
         person.join();
-        const clock::time_point end = clock::now();
+        const size_t shown = moduleLog.GetText().size();
         EXPECT_TRUE(manager.Final(false)) << manager.GetLastError();
-        EXPECT_LT(clock::now() - end, 1s); // nobody had to be killed
+        EXPECT_NE(std::string::npos, moduleLog.GetText().find("exit code : 255", shown)); // ended by itself
         return result;
     }
 
+    CRecordingLog moduleLog;
     CTestDisplay display;
     CTestToken token;
     CCommUIPinProvider provider{PIN_PROGRAM, GetTestTimes()};
@@ -172,6 +174,32 @@ TEST_F(PinDialog, CanBeCancelled)
         manager.SetParam(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS, row.tries);
         EXPECT_EQ(row.result, Run(row.act));
     }
+}
+
+TEST_F(PinDialog, OffersARememberedPinUntilItsTimeIsUp)
+{
+    SetOperation(UI_PIN_PP_OP_VERIFY | UI_PIN_PP_FLAG_SIGNATURE_PIN | UI_PIN_PP_FLAG_CACHE_OFFERED |
+                 UI_PIN_PP_FLAG_CACHE_VALID);
+    token.pin = ""; // the module takes its own
+    EXPECT_EQ(UI_PIN_PP_RESULT_OK, Run([&](const std::string&) { display.Type({"Return"}); }));
+    EXPECT_EQ("user ;", token.TakeQuestions());
+
+    token.pin = "geheim";
+    manager.SetParam(UI_CACHE_PIN_PP_REST_TIME, 1ul);
+    EXPECT_EQ(UI_PIN_PP_RESULT_OK, Run([&](const std::string&) {
+                  std::this_thread::sleep_for(1500ms);
+                  display.Type({"geheim", "Return"});
+              }));
+    EXPECT_EQ("user geheim;", token.TakeQuestions());
+}
+
+TEST_F(PinDialog, SpeaksTheLanguageThatTheModuleAsksFor)
+{
+    manager.SetParam(UI_PIN_PP_LANGUAGE, "SK");
+    EXPECT_EQ(UI_PIN_PP_RESULT_CANCEL, Run([&](const std::string& window) {
+                  EXPECT_EQ("Overenie PIN\n", ReadCommand("xdotool getwindowname " + window));
+                  display.Type({"Escape"});
+              }));
 }
 
 TEST_F(PinDialog, EndsWithTheEntryOnAPinPad)
