@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstring>
+#include <fcntl.h>
 #include <fstream>
 #include <string>
 #include <sys/wait.h>
@@ -27,8 +28,13 @@
 
 #include <X11/Xlib.h> // last: its macros are everyday words
 
-/// Asked by the leak sanitizer: the font library never gives back its caches.
+// Asked by the sanitizers. The font library keeps its caches to the end; the toolkit's libraries were built without the
+// thread sanitizer, which so doesn't see their locks.
 extern "C" const char* __lsan_default_suppressions() { return "leak:libfontconfig"; }
+extern "C" const char* __tsan_default_suppressions()
+{
+    return "called_from_lib:libfontconfig.so\ncalled_from_lib:libglib-2.0.so\n";
+}
 
 namespace {
 
@@ -144,30 +150,35 @@ void ListVisible(wxWindow* window, std::vector<wxWindow*>& list)
     }
 }
 
-/// How often this process holds a text, which is given backwards so that it doesn't count itself.
-int CountInMemory(const std::string& backwards)
+/// How often this process holds a text in memory that it writes to; a literal doesn't count itself.
+int CountInMemory(const char* text)
 {
+    const size_t length = strlen(text);
     int count = 0;
+    CSecureBytes part(1 << 20); // wiped, because copies would count too
     std::ifstream maps("/proc/self/maps");
-    std::ifstream memory("/proc/self/mem", std::ios::binary);
+    const int memory = open("/proc/self/mem", O_RDONLY | O_CLOEXEC);
     for (std::string line; std::getline(maps, line);) {
         unsigned long start, end;
         char rights[5];
         if (sscanf(line.c_str(), "%lx-%lx %4s", &start, &end, rights) != 3 || strncmp(rights, "rw", 2) != 0 ||
             end - start > 64 << 20)
             continue;
-        CSecureBytes bytes(end - start); // copies would count too
-        memory.clear();
-        memory.seekg(static_cast<std::streamoff>(start));
-        memory.read(reinterpret_cast<char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
-        const uint8_t* const last = bytes.data() + bytes.size() - backwards.size();
-        for (const uint8_t* at = bytes.data(); at <= last; ++at) {
-            at = static_cast<const uint8_t*>(memchr(at, backwards.back(), last - at + 1));
-            if (at == nullptr)
+        for (; start < end; start += part.size() - length) {
+            const ssize_t size =
+                pread(memory, part.data(), std::min(part.size(), end - start), static_cast<off_t>(start));
+            if (size <= 0)
                 break;
-            count += std::equal(backwards.rbegin(), backwards.rend(), at);
+            const CScopedWipe wipe(part.data(), size);
+            const uint8_t* at = part.data();
+            const uint8_t* const last = at + size;
+            while ((at = static_cast<const uint8_t*>(memmem(at, last - at, text, length))) != nullptr) {
+                ++count;
+                at += length;
+            }
         }
     }
+    close(memory);
     return count;
 }
 
@@ -258,9 +269,9 @@ TEST_F(DialogWindow, KeepsThePinInOnePlaceOnly)
     Act("key 7 3 9 1 4 6 2 8");
     EXPECT_EQ(wxString(kMaskCharacter, 8), dialog.GetField(PIN_ENTRY_CURRENT)->GetValue());
     EXPECT_TRUE(dialog.m_controls.ok->IsEnabled());
-    EXPECT_EQ(1, CountInMemory("82641937"));
+    EXPECT_EQ(1, CountInMemory("73914628"));
     Act("key ctrl+a BackSpace");
-    EXPECT_EQ(0, CountInMemory("82641937"));
+    EXPECT_EQ(0, CountInMemory("73914628"));
 }
 
 TEST_F(DialogWindow, EditsTheValueWhereTheCursorIs)
