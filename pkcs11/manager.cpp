@@ -115,7 +115,6 @@ void CP11Manager::Initialize(const void* pInitArgs)
         CTMutexLocker lock(m_mutex);
         for (CP11Slot* slot : m_slots)
             slot->SetBool(SLOT_A_CHANGED, CK_FALSE);
-        m_slotEvent.Reset();
         ++m_refCounter;
     });
 }
@@ -149,14 +148,16 @@ void CP11Manager::Finalize(const void* pReserved, bool force)
         // Without the lock: the monitor may be waiting for it, and this waits for the monitor.
         bool released = freeChannels(force ? CHANNEL_CLOSE_FORCE : CHANNEL_CLOSE_DEFAULT);
 
-        CTMutexLocker lock(m_mutex);
-        m_closing = false;
-        m_lastSlotId = -1;
-        if (!released && !force)
-            throw CP11Exception(CKR_GENERAL_ERROR);
-        m_refCounter = 0;
-        ++m_generation;
-        m_slotEvent.Set();
+        {
+            CTMutexLocker lock(m_mutex);
+            m_closing = false;
+            m_lastSlotId = -1;
+            if (!released && !force)
+                throw CP11Exception(CKR_GENERAL_ERROR);
+            m_refCounter = 0;
+        }
+        m_waits.Finish();
+        m_waits.Reopen();
     });
 }
 
@@ -235,14 +236,14 @@ void CP11Manager::WaitForSlotEvent(CK_FLAGS flags, CK_SLOT_ID* pSlot, const void
 
     if (pSlot == nullptr || pReserved != nullptr)
         fail(CKR_ARGUMENTS_BAD);
-    const CK_ULONG generation = m_generation;
+    CSlotEventWaits::CVisit visit(m_waits);
     if (!IsInitialized())
         fail(CKR_CRYPTOKI_NOT_INITIALIZED);
 
     for (;;) {
         {
             CTMutexLocker lock(m_mutex);
-            if (m_generation != generation)
+            if (visit.IsOver())
                 fail(dontBlock ? CKR_NO_EVENT : CKR_CRYPTOKI_NOT_INITIALIZED);
             if (TakeChangedSlot(pSlot))
                 break;
@@ -250,7 +251,7 @@ void CP11Manager::WaitForSlotEvent(CK_FLAGS flags, CK_SLOT_ID* pSlot, const void
         if (dontBlock)
             fail(CKR_NO_EVENT);
         // One signal wakes one waiter; the others look again by themselves.
-        m_slotEvent.Wait(kWaitStep);
+        visit.Wait(kWaitStep);
     }
     if (flags == 0)
         LogLeave("CP11Manager::WaitForSlotEvent( )\n");

@@ -1,8 +1,8 @@
 /// The module's registry of slots and tokens, kept by what the reader channel reports.
 #pragma once
 
-#include "common/event.h"
 #include "pkcs11/cryptoki.h"
+#include "pkcs11/slot_event_waits.h"
 #include "reader/channel.h"
 
 #include <atomic>
@@ -71,7 +71,7 @@ private:
     void freeSlots();
 
     CTMutex m_mutex;
-    CTEvent m_slotEvent{false, false};
+    CSlotEventWaits m_waits;
     std::string m_moduleName;
     std::string m_configPath;
     CTList<CP11Slot*> m_slots;   // owned
@@ -79,8 +79,7 @@ private:
     std::atomic<CK_ULONG> m_refCounter{0};
     long m_lastSlotId = -1;
     CK_ULONG m_flags = 0;
-    bool m_closing = false;                // the last finalisation lets nothing new in
-    std::atomic<CK_ULONG> m_generation{0}; // counts last finalisations, for those who wait across one
+    bool m_closing = false; // the last finalisation lets nothing new in
 };
 
 /// Holds the manager lock for the length of a scope.

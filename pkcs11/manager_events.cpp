@@ -114,7 +114,7 @@ CP11Slot* CP11Manager::AddSlot(CChannel* channel, const char* readerName)
 void CP11Manager::MarkChanged(CP11Slot& slot)
 {
     slot.SetBool(SLOT_A_CHANGED, CK_TRUE);
-    m_slotEvent.Set();
+    m_waits.Signal();
 }
 
 void CP11Manager::HandleReaderDisconnected(CP11Slot& slot)

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/thread.h"
-#include "proxy/slot_event_waits.h"
+#include "pkcs11/slot_event_waits.h"
 
 class CP11ModuleManager;
 

@@ -92,8 +92,10 @@ TEST_F(SlotEvents, EndForAllWaitingThreadsWithFinalize)
     std::future<CK_RV> second = WaitOnThread();
     EXPECT_EQ(CKR_OK, module->C_Finalize(nullptr));
     EXPECT_EQ(CKR_OK, module->C_Initialize(nullptr)) << "at once, before the threads have looked";
-    EXPECT_EQ(CKR_CRYPTOKI_NOT_INITIALIZED, first.get());
-    EXPECT_EQ(CKR_CRYPTOKI_NOT_INITIALIZED, second.get());
+    for (std::future<CK_RV>* waiting : {&first, &second}) {
+        EXPECT_EQ(std::future_status::ready, waiting->wait_for(std::chrono::milliseconds(300)));
+        EXPECT_EQ(CKR_CRYPTOKI_NOT_INITIALIZED, waiting->get());
+    }
 }
 
 TEST_F(SlotEvents, ShowInTheInformationOfSlots)

@@ -4,6 +4,7 @@
 #include "common/event.h"
 
 #include <atomic>
+#include <unistd.h>
 
 class CSlotEventWaits
 {
@@ -35,8 +36,21 @@ public:
     void Signal() { m_event.Set(); }
 
     /// Ends all visits and waits until they are gone, for at most 2 seconds. New ones end at once until Reopen.
-    void Finish();
-    void Reopen();
+    void Finish()
+    {
+        constexpr int kLongestWait = 2000; // milliseconds
+        ++m_finishing;
+        ++m_round;
+        for (int i = 0; i < kLongestWait && m_visits > 0; ++i) {
+            m_event.Set(); // wakes one
+            usleep(1000);
+        }
+    }
+    void Reopen()
+    {
+        m_event.Reset();
+        --m_finishing;
+    }
     bool IsFinishing() const { return m_finishing > 0; }
 
 private:
