@@ -38,6 +38,8 @@ inline void RequireManager()
 template <typename Work, typename... Args>
 CK_RV RunEntry(const char* name, EEntryLocks locks, const Work& work, Args... args)
 {
-    BeginAnewAfterFork();
+    const CModuleCall call;
+    if (!call.IsAdmitted())
+        return CKR_GENERAL_ERROR;
     return RunExported<CEntryLocks>(name, locks, work, args...);
 }

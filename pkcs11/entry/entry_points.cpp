@@ -107,7 +107,9 @@ CK_RV C_GetSlotList(CK_BBOOL tokenPresent, CK_SLOT_ID_PTR pSlotList, CK_ULONG_PT
 
 CK_RV C_WaitForSlotEvent(CK_FLAGS flags, CK_SLOT_ID_PTR pSlot, CK_VOID_PTR pReserved)
 {
-    BeginAnewAfterFork();
+    const CModuleCall call;
+    if (!call.IsAdmitted())
+        return CKR_GENERAL_ERROR;
     // Whoever polls would fill the log.
     if (flags == 0)
         LogEnter("C_WaitForSlotEvent(0x%.8lx,%p,%p)\n", flags, static_cast<void*>(pSlot), pReserved);

@@ -35,6 +35,8 @@ __attribute__((destructor)) void ModuleDetach()
 {
     g_bUnloading = 1;
     C_Finalize(nullptr);
+    if (!ShutModule())
+        return; // whoever is still inside needs everything
     FreeModuleGlobals();
     LogPrint(LOG_INFO, "%s - DLL_PROCESS_DETACH\n", kEdition.moduleName);
     g_pLogger = nullptr;

@@ -25,6 +25,41 @@ TEST(Module, LeavesTheProcessWhenItIsUnloaded)
     }
 }
 
+TEST(Module, LetsThreadsOutBeforeItIsUnloaded)
+{
+    const struct
+    {
+        const char* where;
+        void (*call)(CK_FUNCTION_LIST* module);
+    } rows[] = {
+        {"waiting for an event",
+         [](CK_FUNCTION_LIST* module) {
+             CK_SLOT_ID slot;
+             module->C_WaitForSlotEvent(0, &slot, nullptr);
+         }},
+        {"queueing behind a long call",
+         [](CK_FUNCTION_LIST* module) {
+             CK_SESSION_HANDLE session;
+             module->C_OpenSession(0, CKF_SERIAL_SESSION, nullptr, nullptr, &session);
+         }},
+    };
+    for (const auto& row : rows)
+        EXPECT_EQ(0, RunInChild([&] {
+                      CScriptedHost module;
+                      module->C_Initialize(nullptr);
+                      module.SetTrouble(TOKEN_TROUBLE_SLOW_SESSIONS);
+                      std::vector<std::thread> threads;
+                      for (int i = 0; i < 4; ++i)
+                          threads.emplace_back(row.call, module.operator->());
+                      usleep(50000);
+                      module.Unload();
+                      for (std::thread& thread : threads)
+                          thread.join();
+                      return 0;
+                  }))
+            << row.where;
+}
+
 TEST(Module, AnswersBeforeItIsInitialized)
 {
     CScriptedHost module;

@@ -11,6 +11,7 @@
 
 #include <atomic>
 #include <cstdlib>
+#include <unistd.h>
 
 namespace {
 
@@ -78,6 +79,8 @@ public:
 
     void OpenSession(CK_FLAGS flags, CK_VOID_PTR, CK_NOTIFY, CK_SESSION_HANDLE_PTR phSession) override
     {
+        if (g_trouble == TOKEN_TROUBLE_SLOW_SESSIONS)
+            usleep(100000);
         auto session = std::make_unique<CP11Session>(this, 0);
         session->SetULong(SESSION_A_FLAGS, flags);
         session->SetULong(SESSION_A_ID, (m_slot->GetULong(SLOT_A_ID) << 16) | ++m_lastSessionNumber);

@@ -15,6 +15,7 @@ enum ETokenTrouble
     TOKEN_TROUBLE_IS_KNOWN_THROWS, // an int
     TOKEN_TROUBLE_INITIALIZE_FAILS,
     TOKEN_TROUBLE_FINALIZE_THROWS,
+    TOKEN_TROUBLE_SLOW_SESSIONS, // 100 ms to open one
 };
 void SetTokenTrouble(int trouble);
 }
