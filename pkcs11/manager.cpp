@@ -10,10 +10,13 @@
 #include "pkcs11/slot.h"
 #include "pkcs11/token.h"
 
+#include <unistd.h>
+
 namespace {
 
 constexpr CK_VERSION kCryptokiVersion = {2, 20};
 constexpr uint64_t kWaitStep = 1000;
+constexpr int kLongestStepAside = 20; // milliseconds
 
 } // namespace
 
@@ -281,6 +284,9 @@ CP11Token* CP11Manager::GetToken(CK_SLOT_ID slotID) const
 
 void CP11Manager::BeginShareData()
 {
+    // A program that calls without a pause would keep news of cards out. Not for long: the caller may hold the lock.
+    for (int i = 0; i < kLongestStepAside && m_waitingEvents > 0; ++i)
+        usleep(1000);
     m_mutex.Lock();
     LogPrint(LOG_DEBUG, "### CP11Manager LOCKED ###\n");
 }

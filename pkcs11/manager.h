@@ -71,6 +71,7 @@ private:
     void freeSlots();
 
     CTMutex m_mutex;
+    std::atomic<int> m_waitingEvents{0}; // for the lock; calls step aside
     CSlotEventWaits m_waits;
     std::string m_moduleName;
     std::string m_configPath;

@@ -15,11 +15,13 @@ namespace {
 class CEventLock
 {
 public:
-    CEventLock(CTMutex& mutex, const CChannel* channel) : m_mutex(mutex)
+    CEventLock(CTMutex& mutex, std::atomic<int>& waitingEvents, const CChannel* channel) : m_mutex(mutex)
     {
-        constexpr useconds_t kStep = 5000;
+        constexpr useconds_t kStep = 1000;
+        ++waitingEvents;
         while (!(m_held = mutex.TryLock()) && (channel == nullptr || !channel->IsStopping()))
             usleep(kStep);
+        --waitingEvents;
     }
     ~CEventLock()
     {
@@ -66,7 +68,7 @@ void CP11Manager::OnChannelEvent(const CChannelEvent& event)
     };
 
     LogEnter("CP11Manager::OnChannelEvent(%p)\n", static_cast<const void*>(&event));
-    CEventLock lock(m_mutex, event.GetChannel());
+    CEventLock lock(m_mutex, m_waitingEvents, event.GetChannel());
     if (lock.IsHeld() && !m_closing)
         if (CP11Slot* slot = FindOrAddSlot(event))
             for (const auto& step : steps)

@@ -1,7 +1,9 @@
 #include "tests/pkcs11/module/scripted_host.h"
 
+#include <atomic>
 #include <chrono>
 #include <future>
+#include <thread>
 
 namespace {
 
@@ -84,6 +86,26 @@ TEST_F(SlotEvents, WakeAWaitingThread)
     std::future<CK_RV> waiting = WaitOnThread();
     module.Play(kFirstReader, EVT_CHANNEL_CARD_REMOVED);
     EXPECT_EQ(CKR_OK, waiting.get());
+}
+
+TEST_F(SlotEvents, ComeInBetweenTheCallsOfABusyProgram)
+{
+    constexpr int kCalls = 20;
+    std::atomic<int> calls{0};
+    module.SetTrouble(TOKEN_TROUBLE_SLOW_SESSIONS);
+    std::thread busy([&] {
+        CK_SESSION_HANDLE session;
+        while (calls < kCalls) {
+            module->C_OpenSession(0, CKF_SERIAL_SESSION, nullptr, nullptr, &session);
+            ++calls;
+        }
+    });
+    while (calls == 0)
+        std::this_thread::yield();
+    module.Play(kSecondReader, EVT_CHANNEL_READER_CONNECTED);
+    EXPECT_LT(calls, 5);
+    calls = kCalls;
+    busy.join();
 }
 
 TEST_F(SlotEvents, EndForAllWaitingThreadsWithFinalize)
