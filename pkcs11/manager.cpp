@@ -98,6 +98,7 @@ void CP11Manager::OpenChannel()
         UnregisterChannel(channel.get());
         if (channel->IsOpen())
             channel->Close(CHANNEL_CLOSE_DEFAULT);
+        RemoveSlotsOf(channel.get()); // it may have reported some before it failed
         throw CP11Exception(CKR_GENERAL_ERROR);
     }
     channel.release();

@@ -67,6 +67,7 @@ private:
     std::unique_ptr<CP11Token> detectToken(CP11Slot* slot);
     /// Lets go of every token of the slot; false when there was none.
     bool RemoveTokens(const CP11Slot& slot);
+    void RemoveSlotsOf(const CChannel* channel);
     void freeTokens();
     void freeSlots();
 

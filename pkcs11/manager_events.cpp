@@ -15,11 +15,12 @@ namespace {
 class CEventLock
 {
 public:
-    CEventLock(CTMutex& mutex, std::atomic<int>& waitingEvents, const CChannel* channel) : m_mutex(mutex)
+    CEventLock(CTMutex& mutex, std::atomic<int>& waitingEvents, const CChannel* channel)
+        : m_mutex(mutex), m_channel(channel)
     {
         constexpr useconds_t kStep = 1000;
         ++waitingEvents;
-        while (!(m_held = mutex.TryLock()) && (channel == nullptr || !channel->IsStopping()))
+        while (!(m_held = mutex.TryLock()) && !IsStopping())
             usleep(kStep);
         --waitingEvents;
     }
@@ -28,13 +29,17 @@ public:
         if (m_held)
             m_mutex.Unlock();
     }
-    bool IsHeld() const { return m_held; }
+    /// False also when the channel has stopped meanwhile: then its slots may be gone.
+    bool LetsWork() const { return m_held && !IsStopping(); }
 
     CEventLock(const CEventLock&) = delete;
     CEventLock& operator=(const CEventLock&) = delete;
 
 private:
+    bool IsStopping() const { return m_channel != nullptr && m_channel->IsStopping(); }
+
     CTMutex& m_mutex;
+    const CChannel* m_channel;
     bool m_held;
 };
 
@@ -69,7 +74,7 @@ void CP11Manager::OnChannelEvent(const CChannelEvent& event)
 
     LogEnter("CP11Manager::OnChannelEvent(%p)\n", static_cast<const void*>(&event));
     CEventLock lock(m_mutex, m_waitingEvents, event.GetChannel());
-    if (lock.IsHeld() && !m_closing)
+    if (lock.LetsWork() && !m_closing)
         if (CP11Slot* slot = FindOrAddSlot(event))
             for (const auto& step : steps)
                 if ((event.GetEvent() & step.bit) != 0) {
@@ -167,6 +172,23 @@ bool CP11Manager::RemoveTokens(const CP11Slot& slot)
         removed = true;
     }
     return removed;
+}
+
+void CP11Manager::RemoveSlotsOf(const CChannel* channel)
+{
+    CTMutexLocker lock(m_mutex);
+    for (auto it = m_slots.Begin(); it != m_slots.End();) {
+        auto current = it;
+        ++it;
+        CP11Slot* slot = *current;
+        if (slot->GetChannel() != channel)
+            continue;
+        RemoveTokens(*slot);
+        m_slots.Erase(current);
+        delete slot;
+    }
+    if (m_slots.GetCount() == 0)
+        m_lastSlotId = -1;
 }
 
 std::unique_ptr<CP11Token> CP11Manager::detectToken(CP11Slot* slot)

@@ -81,6 +81,18 @@ TEST(Initialize, IsRefusedTwiceAndWorksAgainAfterFinalize)
     EXPECT_EQ(std::vector<CK_SLOT_ID>{0}, module.GetSlots(CK_TRUE)) << "slots are numbered from 0 again";
 }
 
+TEST(Initialize, ForgetsWhatAChannelHasReportedThatDoesNotOpen)
+{
+    CScriptedHost module;
+    module.SetTrouble(TOKEN_TROUBLE_CHANNEL_FAILS);
+    EXPECT_EQ(CKR_GENERAL_ERROR, module->C_Initialize(nullptr));
+    EXPECT_EQ(0, module.GetTokenCount());
+
+    module.SetTrouble(TOKEN_TROUBLE_NONE);
+    EXPECT_EQ(CKR_OK, module->C_Initialize(nullptr));
+    EXPECT_EQ(std::vector<CK_SLOT_ID>{0}, module.GetSlots(CK_TRUE));
+}
+
 TEST(Initialize, ServesEveryoneWhileReadersComeAndTheModuleGoes)
 {
     CScriptedHost module;

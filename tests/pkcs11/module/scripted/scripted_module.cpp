@@ -33,6 +33,10 @@ public:
         m_open = true;
         RaiseEvent("First Reader 00 00", EVT_CHANNEL_READER_FOUND | EVT_CHANNEL_READER_CONNECTED);
         RaiseEvent("First Reader 00 00", EVT_CHANNEL_CARD_INSERTED);
+        if (g_trouble == TOKEN_TROUBLE_CHANNEL_FAILS) {
+            Close(CHANNEL_CLOSE_FORCE);
+            return false;
+        }
         g_channel = this;
         return true;
     }

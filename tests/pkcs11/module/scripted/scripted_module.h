@@ -16,6 +16,7 @@ enum ETokenTrouble
     TOKEN_TROUBLE_INITIALIZE_FAILS,
     TOKEN_TROUBLE_FINALIZE_THROWS,
     TOKEN_TROUBLE_SLOW_SESSIONS, // 100 ms to open one
+    TOKEN_TROUBLE_CHANNEL_FAILS, // to open, after it has reported reader and card
 };
 void SetTokenTrouble(int trouble);
 }
