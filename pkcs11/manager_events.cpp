@@ -43,6 +43,8 @@ private:
     bool m_held;
 };
 
+void LogTrouble() { LogPrint(LOG_EXCEPTION, "CP11Manager::OnChannelEvent( )\n"); }
+
 /// Nothing but a cancellation leaves the monitor thread's work: an exception would end the application.
 template <typename Work>
 void RunGuarded(const Work& work)
@@ -52,7 +54,7 @@ void RunGuarded(const Work& work)
     } catch (const abi::__forced_unwind&) {
         throw;
     } catch (...) {
-        LogPrint(LOG_EXCEPTION, "CP11Manager::OnChannelEvent( )\n");
+        LogTrouble();
     }
 }
 
@@ -126,7 +128,8 @@ void CP11Manager::MarkChanged(CP11Slot& slot)
 
 void CP11Manager::HandleReaderDisconnected(CP11Slot& slot)
 {
-    RemoveTokens(slot);
+    if (!RemoveTokens(slot))
+        LogTrouble();
     slot.SetBool(SLOT_A_CARD_INSERTED, CK_FALSE);
     slot.SetBool(SLOT_A_PLUGGEN_IN, CK_FALSE);
     MarkChanged(slot);
@@ -156,8 +159,10 @@ void CP11Manager::HandleCardInserted(CP11Slot& slot)
 
 void CP11Manager::HandleCardRemoved(CP11Slot& slot)
 {
-    if (!RemoveTokens(slot))
+    if (!RemoveTokens(slot)) {
+        LogTrouble();
         return;
+    }
     slot.SetBool(SLOT_A_CARD_INSERTED, CK_FALSE);
     MarkChanged(slot);
 }

@@ -82,6 +82,7 @@ private:
     CTList<CP11Object*> m_objects; // in the order of their creation
 
     bool m_searching = false;
+    bool m_asksForClass = false;
     std::vector<CK_OBJECT_HANDLE> m_found;
     size_t m_nextFound = 0;
 

@@ -110,6 +110,7 @@ void GenerateRsa(CP11Object& publicKey, CP11Object& privateKey)
     CK_ULONG bits = publicKey.GetULong(CKA_MODULUS_BITS);
     if (!context.SetParam(RSA_P_MODULUS_BITS, bits)) {
         LogPrint(LOG_ERROR, "Bad attribute value [ CKA_MODULUS_BITS ] :\n");
+        CLogIndent indent;
         LogPrint(LOG_DATA, "0x%.8lx ( %d )\n", bits, static_cast<int>(bits));
         ThrowLastError(context);
     }

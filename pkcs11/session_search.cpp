@@ -37,15 +37,12 @@ void CP11Session::FindObjectsInit(const CK_ATTRIBUTE* pTemplate, CK_ULONG ulCoun
         LogTemplate(wanted);
 
         // Hardware features show only to those who ask for a class.
-        bool hasClass = false;
-        wanted.GetULong(CKA_CLASS, &hasClass);
-        if (!hasClass)
-            LogPrint(LOG_WARNING, "Object class not specified !\n");
+        wanted.GetULong(CKA_CLASS, &m_asksForClass);
 
         m_found.clear();
         m_nextFound = 0;
         for (CP11Object* object : m_token->GetObjects())
-            if ((hasClass || object->GetULong(CKA_CLASS) != CKO_HW_FEATURE) && object->MatchTemplate(&wanted))
+            if ((m_asksForClass || object->GetULong(CKA_CLASS) != CKO_HW_FEATURE) && object->MatchTemplate(&wanted))
                 m_found.push_back(object->GetHandle());
         m_searching = true;
     });
@@ -63,6 +60,8 @@ void CP11Session::FindObjects(CK_OBJECT_HANDLE* phObject, CK_ULONG ulMaxObjectCo
             if (!m_searching)
                 throw CP11Exception(CKR_OPERATION_NOT_INITIALIZED);
 
+            if (!m_asksForClass)
+                LogPrint(LOG_WARNING, "Object class not specified !\n");
             LogPrint(LOG_INFO, "Total token objects : ( 0x%.8lx )\n",
                      static_cast<CK_ULONG>(m_token->GetObjects().GetCount()));
             while (count < ulMaxObjectCount && m_nextFound < m_found.size()) {

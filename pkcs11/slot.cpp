@@ -38,7 +38,8 @@ void CP11Slot::GetInfo(CK_SLOT_INFO* pInfo) const
         // Readers' names begin with their maker.
         const char* manufacturer = GetString(SLOT_A_MANUFACTURER);
         std::string firstWord;
-        if (manufacturer == nullptr && name != nullptr && strcmp(m_channel->GetName(), "PCSC") == 0) {
+        if (manufacturer == nullptr && name != nullptr && m_channel != nullptr &&
+            strcmp(m_channel->GetName(), "PCSC") == 0) {
             firstWord.assign(name, strcspn(name, " "));
             if (firstWord.size() <= sizeof pInfo->manufacturerID)
                 manufacturer = firstWord.c_str();

@@ -110,17 +110,22 @@ CK_RV C_WaitForSlotEvent(CK_FLAGS flags, CK_SLOT_ID_PTR pSlot, CK_VOID_PTR pRese
     const CModuleCall call;
     if (!call.IsAdmitted())
         return CKR_GENERAL_ERROR;
-    // Whoever polls would fill the log.
-    if (flags == 0)
-        LogEnter("C_WaitForSlotEvent(0x%.8lx,%p,%p)\n", flags, static_cast<void*>(pSlot), pReserved);
-    CK_RV rv = GetResult([&] {
+    const bool isPoll = flags != 0; // would fill the log
+    if (!isPoll)
+        LogPrint(LOG_ENTER, "C_WaitForSlotEvent(0x%.8lx,%p,%p)\n", flags, static_cast<void*>(pSlot), pReserved);
+    std::optional<CLogIndent> indent;
+    if (!isPoll)
+        indent.emplace();
+    const CK_RV rv = GetResult([&] {
         RequireManager();
         g_pP11Manager->WaitForSlotEvent(flags, pSlot, pReserved);
     });
+    indent.reset();
+    constexpr char kResult[] = "C_WaitForSlotEvent( 0x%.8lx ) [ %s ]\n";
     if (rv != CKR_OK && rv != CKR_NO_EVENT)
-        LogPrint(LOG_ERROR, "C_WaitForSlotEvent( 0x%.8lx ) [ %s ]\n", rv, GetCkrName(rv));
-    if (flags == 0)
-        LogLeave("C_WaitForSlotEvent( 0x%.8lx ) [ %s ]\n", rv, GetCkrName(rv));
+        LogPrint(LOG_ERROR, kResult, rv, GetCkrName(rv));
+    if (!isPoll)
+        LogPrint(LOG_LEAVE, kResult, rv, GetCkrName(rv));
     return rv;
 }
 

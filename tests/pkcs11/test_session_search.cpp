@@ -1,6 +1,7 @@
 #include "pkcs11/data_object.h"
 #include "tests/pkcs11/bare_token.h"
 #include "tests/pkcs11/object_helpers.h"
+#include "tests/pkcs11/recording_log.h"
 
 #include <gtest/gtest.h>
 
@@ -82,6 +83,18 @@ TEST_F(SessionSearch, MatchesTheTemplate)
     session->FindObjectsInit(&unknown, 1);
     EXPECT_EQ(Handles(), FindSome(9));
     EXPECT_EQ(CKR_ARGUMENTS_BAD, GetCode([&] { session->FindObjectsInit(nullptr, 1); }));
+}
+
+TEST_F(SessionSearch, LogsWhatEachCallFinds)
+{
+    Add(1, CK_FALSE);
+    session->FindObjectsInit(nullptr, 0);
+    CRecordingLog log;
+    FindSome(9);
+    EXPECT_NE(std::string::npos, log.GetText().find(" Object class not specified !\n"
+                                                    " Total token objects : ( 0x00000001 )\n"
+                                                    " Found token object : ( 0x00000001 [ 1 ] )\n"
+                                                    " Found object count: ( 0x00000001 )\n"));
 }
 
 TEST_F(SessionSearch, TakesNoTokenObjects)

@@ -110,14 +110,24 @@ TEST(Module, LogsWhatItsConfigurationAsksFor)
     {
         CScriptedHost module;
         module->C_Logout(0x10001);
-        module->C_WaitForSlotEvent(CKF_DONT_BLOCK, nullptr, nullptr);
+        module->C_Initialize(nullptr);
+        module.TakeEvent();
+        module->C_WaitForSlotEvent(0, nullptr, nullptr);
+        module.Play(kSecondReader, EVT_CHANNEL_CARD_REMOVED);
     }
     unsetenv("SCRIPTED_MODULE_CONFIG");
 
     const std::string text = folder.Read("module.log");
-    EXPECT_NE(std::string::npos, text.find("scriptedp11 v.1.0 - DLL_PROCESS_ATTACH\n"));
-    EXPECT_NE(std::string::npos, text.find(" >>       : C_Logout(0x00010001)\n"));
-    EXPECT_NE(std::string::npos, text.find(" <<       : C_Logout( 0x00000190 ) [ CKR_CRYPTOKI_NOT_INITIALIZED ]\n"));
+    for (const char* line : {
+             " INFO     : scriptedp11 v.1.0 - DLL_PROCESS_ATTACH\n",
+             " >>       : C_Logout(0x00010001)\n",
+             " <<       : C_Logout( 0x00000190 ) [ CKR_CRYPTOKI_NOT_INITIALIZED ]\n",
+             " ERROR    : C_WaitForSlotEvent( 0x00000007 ) [ CKR_ARGUMENTS_BAD ]\n",
+             " <<       : C_WaitForSlotEvent( 0x00000007 ) [ CKR_ARGUMENTS_BAD ]\n",
+             " EXCEPTION:  CP11Manager::OnChannelEvent( )\n",
+             " INFO     : scriptedp11 - DLL_PROCESS_DETACH\n",
+         })
+        EXPECT_NE(std::string::npos, text.find(line)) << line;
+    EXPECT_EQ(std::string::npos, text.find("CKR_NO_EVENT")) << "polls are silent";
     EXPECT_EQ(std::string::npos, text.find("SlotId = ")) << "debug lines are off";
-    EXPECT_NE(std::string::npos, text.find("scriptedp11 - DLL_PROCESS_DETACH\n"));
 }
