@@ -27,10 +27,11 @@ CP11Manager::CP11Manager()
 
 CP11Manager::~CP11Manager()
 {
-    if (!IsInitialized())
-        return;
     try {
-        Finalize(nullptr, true);
+        CLogFrame("CP11Manager::~CP11Manager").Run([&] {
+            if (IsInitialized())
+                Finalize(nullptr, true);
+        });
     } catch (const CP11Exception&) {
         // logged; a destructor goes through
     }
