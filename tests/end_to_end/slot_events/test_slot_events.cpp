@@ -1,0 +1,95 @@
+/// Readers and cards that come and go, from the PC/SC service to a program that has loaded the card module.
+#include "tests/reader/reader_test.h"
+#include "tests/support/loaded_module.h"
+
+namespace {
+
+using Slots = std::vector<CK_SLOT_ID>;
+
+/// A program that waits for what happens next.
+class CWatchingProgram : public CLoadedModule
+{
+public:
+    explicit CWatchingProgram(const char* path) : CLoadedModule(path)
+    {
+        EXPECT_EQ(CKR_OK, (*this)->C_Initialize(nullptr));
+    }
+
+    CK_SLOT_ID WaitForEvent() const
+    {
+        CK_SLOT_ID slot = ~CK_SLOT_ID{0};
+        EXPECT_EQ(CKR_OK, (*this)->C_WaitForSlotEvent(0, &slot, nullptr));
+        return slot;
+    }
+
+    /// The token's first character, 0 without a token.
+    char GetLabel(CK_SLOT_ID slot) const
+    {
+        CK_TOKEN_INFO info;
+        return (*this)->C_GetTokenInfo(slot, &info) == CKR_OK ? static_cast<char>(info.label[0]) : '\0';
+    }
+    void WaitForLabel(CK_SLOT_ID slot, char label) const
+    {
+        while (GetLabel(slot) != label)
+            EXPECT_EQ(slot, WaitForEvent());
+    }
+};
+
+} // namespace
+
+TEST(ModuleEvents, TellOfReaders)
+{
+    PcscService service({"Desk", "Other"});
+    service.plug("Desk");
+    CWatchingProgram program(CARD_MODULE);
+    EXPECT_EQ(Slots({0}), program.GetSlots(CK_FALSE));
+
+    service.plug("Other");
+    EXPECT_EQ(1u, program.WaitForEvent());
+    EXPECT_EQ(Slots({0, 1}), program.GetSlots(CK_FALSE));
+    service.unplug("Desk");
+    EXPECT_EQ(0u, program.WaitForEvent());
+    EXPECT_EQ(Slots({1}), program.GetSlots(CK_FALSE));
+    service.plug("Desk");
+    EXPECT_EQ(0u, program.WaitForEvent());
+    EXPECT_EQ(Slots({0, 1}), program.GetSlots(CK_FALSE));
+
+    service.unplug("Other");
+    EXPECT_EQ(1u, program.WaitForEvent());
+
+    service.stop();
+    EXPECT_EQ(0u, program.WaitForEvent());
+    EXPECT_EQ(Slots(), program.GetSlots(CK_FALSE));
+    service.start();
+    EXPECT_EQ(0u, program.WaitForEvent());
+    EXPECT_EQ(Slots({0}), program.GetSlots(CK_FALSE));
+}
+
+TEST(ModuleEvents, TellOfCards)
+{
+    PcscService service({"Desk"});
+    service.plug("Desk");
+    EchoCard card('A'), other('B');
+    CardPlug plug(card), otherPlug(other);
+    service.insert(plug, "Desk");
+    CWatchingProgram program(ANY_CARD_MODULE);
+    EXPECT_EQ(Slots({0}), program.GetSlots(CK_TRUE));
+    EXPECT_EQ('A', program.GetLabel(0));
+
+    for (int i = 0; i < 5; ++i) {
+        SCOPED_TRACE(i);
+        plug.remove();
+        ASSERT_TRUE(otherPlug.insert(service.socketOf("Desk"))) << "at once, so that the service tells both together";
+        program.WaitForLabel(0, 'B');
+        otherPlug.remove();
+        program.WaitForLabel(0, '\0');
+        EXPECT_EQ(Slots(), program.GetSlots(CK_TRUE));
+        service.insert(plug, "Desk");
+        program.WaitForLabel(0, 'A');
+    }
+
+    service.unplug("Desk");
+    while (!program.GetSlots(CK_FALSE).empty())
+        EXPECT_EQ(0u, program.WaitForEvent());
+    EXPECT_EQ(Slots(), program.GetSlots(CK_TRUE));
+}
