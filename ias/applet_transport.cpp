@@ -102,8 +102,10 @@ unsigned long c_ias_applet_transport::send_link(const s_ias_command& link, CBuff
     }
 
     m_last_sw = get_status(answer);
-    if (is_protected && !unprotect(link.ins, answer))
+    if (is_protected && !unprotect(link.ins, answer)) {
+        m_last_sw = 0; // nobody may go by it
         return kScardUnexpected;
+    }
     if (m_apdu_logger != nullptr) {
         const s_ias_command header{link.cla, link.ins, link.p1, link.p2};
         m_apdu_logger->record(make_frame(link.secret ? header : link, t1), answer);

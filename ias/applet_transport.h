@@ -36,7 +36,7 @@ public:
 
     /// Of the last command; 0 after success.
     unsigned long get_last_error() const { return m_last_error; }
-    /// 0 when the last command got no answer.
+    /// 0 when the last command got no answer, or one that isn't the card's.
     uint16_t get_last_sw() const { return m_last_sw; }
 
     /// Sends a command; the name is for the log, null for none. True for status 9000. `answer` gets the data without
@@ -45,6 +45,8 @@ public:
 
 protected:
     ~c_ias_applet_transport() = default;
+
+    bool is_protecting() const { return m_sm_provider != nullptr && m_sm_provider->get_flags() != kSmOff; }
 
     // End an operation; they return whether it succeeded.
     bool refuse(unsigned long error) // before anything is sent
@@ -66,7 +68,6 @@ private:
 
     bool exchange(const CBuffer& frame, CBuffer& answer);
     bool unprotect(uint8_t ins, CBuffer& answer);
-    bool is_protecting() const { return m_sm_provider != nullptr && m_sm_provider->get_flags() != kSmOff; }
     void end_session(const char* reason);
 
     CChannel* const m_channel;

@@ -6,10 +6,11 @@
 
 bool c_ias_applet::mutual_authenticate_status(bool* authenticated)
 {
+    const bool had_session = is_protecting();
     return ask(__func__, {0x00, 0x82, 0x00, 0x00}, authenticated) ||
-           // Any refusal says no, and so does a card that has lost the session.
-           check(get_last_error() == kScardWrongChv || get_last_sw() == 0x6987 || get_last_sw() == 0x6988,
-                 get_last_error());
+           // Any refusal says no, and so does the end of the session, whoever ended it: callers then begin another one
+           // before they send a PIN.
+           check(get_last_error() == kScardWrongChv || (had_session && !is_protecting()), get_last_error());
 }
 
 bool c_ias_applet::mutual_authenticate(int key_set, c_ias_sm_provider* provider)

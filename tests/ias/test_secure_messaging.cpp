@@ -145,6 +145,19 @@ TEST(SecureMessaging, NothingGoodComesInPlain)
     }
 }
 
+TEST(SecureMessaging, NoStateIsBelievedInPlain)
+{
+    for (const char* answer : {"9000", "6300", "63C2", "6987", ""}) {
+        SCOPED_TRACE(answer);
+        bool state = true;
+        EXPECT_FALSE(KnownSession({answer}).applet.pin_verify_status(0x81, &state));
+        // The session is gone in any case, and that is what its owner must hear.
+        state = true;
+        EXPECT_TRUE(KnownSession({answer}).applet.mutual_authenticate_status(&state));
+        EXPECT_FALSE(state);
+    }
+}
+
 TEST(SecureMessaging, SecretsStayHereWhenAnotherProgramMayHaveUsedTheCard)
 {
     KnownSession session({});
