@@ -144,6 +144,16 @@ TEST(IasCard, FindsWhoGuardsWhat)
     EXPECT_EQ("CB CB CB CB CB CB CB CB CB CB CB CB CB", user.watched->takeCommands());
 }
 
+TEST(IasCard, EnvironmentsGoByTheNumberThatWasAskedFor)
+{
+    ConnectedCard user;
+    user.watched->forge = [](const Bytes&, Bytes& answer) { answer = FromHexText("FF2208A406830181950108 9000"); };
+    c_ias_applet_env environment;
+    uint8_t number = 0;
+    EXPECT_TRUE(user.card.env_find_user_auth(0x81, environment) && environment.get_byte(kObjectReference, &number));
+    EXPECT_EQ(1, number);
+}
+
 TEST(IasCard, TellsGenuineCardsFromOthers)
 {
     ConnectedCard user;
