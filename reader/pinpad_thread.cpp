@@ -16,6 +16,15 @@ constexpr std::chrono::seconds kReaderIsSlow{2}; // to report its own time-out
 
 constexpr uint8_t kNoKey = 0;
 
+/// 0 for an answer without one.
+unsigned ReadStatus(const CBuffer& answer)
+{
+    const uint8_t* end = answer.GetData() + answer.GetLength();
+    const unsigned status = answer.GetLength() < 2 ? 0 : end[-2] << 8 | end[-1];
+    LogPrint(status == 0x9000 ? LOG_INFO : LOG_ERROR, ">>> SW = 0x%.2X <<<\n", status);
+    return status;
+}
+
 } // namespace
 
 unsigned long CPinPad::CPinPadThread::Begin(CPinPadProcessHandler* processHandler)
@@ -73,8 +82,8 @@ void CPinPad::CPinPadThread::ChooseFeatures()
     const int direct = verify ? FEATURE_VERIFY_PIN_DIRECT : FEATURE_MODIFY_PIN_DIRECT;
     m_startFeature = verify ? FEATURE_VERIFY_PIN_START : FEATURE_MODIFY_PIN_START;
     m_finishFeature = verify ? FEATURE_VERIFY_PIN_FINISH : FEATURE_MODIFY_PIN_FINISH;
-    if (m_pad.HasFeatures({direct}) && (m_pad.HasFeatures({FEATURE_IFD_DISPLAY_PROPERTIES}) ||
-                                        !m_pad.HasFeatures({m_startFeature, m_finishFeature}))) {
+    const bool canFollow = m_pad.HasFeatures({m_startFeature, m_finishFeature, FEATURE_GET_KEY_PRESSED});
+    if (m_pad.HasFeatures({direct}) && (m_pad.HasFeatures({FEATURE_IFD_DISPLAY_PROPERTIES}) || !canFollow)) {
         m_startFeature = direct;
         m_finishFeature = 0;
     }
@@ -171,18 +180,14 @@ bool CPinPad::CPinPadThread::Call(int feature, const CBuffer& in, CBuffer& answe
 
 bool CPinPad::CPinPadThread::JudgeAnswer(CBuffer& answer)
 {
-    unsigned status = 0;
-    for (;;) {
-        const uint64_t length = answer.GetLength();
-        status = length < 2 ? 0 : answer.GetData()[length - 2] << 8 | answer.GetData()[length - 1];
-        LogPrint(status == 0x9000 ? LOG_INFO : LOG_ERROR, ">>> SW = 0x%.2X <<<\n", status);
-        if (status >> 8 != 0x61 || IsStopRequested())
-            break;
+    unsigned status = ReadStatus(answer);
+    if (status >> 8 == 0x61) { // it waits on the card; whatever a PIN brings comes in one part
         const uint8_t getResponse[] = {0x00, 0xC0, 0x00, 0x00, static_cast<uint8_t>(status)};
         if (!m_pad.m_channel->Transmit(m_pad.m_connection, CBuffer(getResponse, sizeof getResponse, true), answer)) {
             m_pad.SetLastError(m_pad.m_channel->GetLastError());
             return false;
         }
+        status = ReadStatus(answer);
     }
     if (status == 0x9000) {
         const uint64_t length = answer.GetLength() - 2;

@@ -21,6 +21,32 @@ private:
     const char* m_features;
 };
 
+/// Passes every entry on to a card that promises an answer and never gives it.
+class IdleCardChannel final : public FeatureChannel
+{
+public:
+    using FeatureChannel::FeatureChannel;
+
+    bool BeginExclusive(CCardConnection*) override { return true; }
+    bool EndExclusive(CCardConnection*) override { return true; }
+    bool Control(CCardConnection* connection, unsigned long code, const CBuffer& in, CBuffer& out) override
+    {
+        if (FeatureChannel::Control(connection, code, in, out))
+            return true;
+        controls.push_back(code);
+        out = CBuffer("61 01");
+        return true;
+    }
+    bool Transmit(CCardConnection*, const CBuffer&, CBuffer& answer) override
+    {
+        answer = CBuffer("61 01");
+        return ++commands < 100;
+    }
+
+    std::vector<unsigned long> controls;
+    int commands = 0;
+};
+
 constexpr char kDirect[] = "06 04 42 33 00 06  07 04 42 33 00 07";
 constexpr char kStartFinish[] = "01 04 42 00 00 01  02 04 42 00 00 02  03 04 42 00 00 03  04 04 42 00 00 04"
                                 "05 04 42 00 00 05";
@@ -190,4 +216,19 @@ TEST(PinPadFeatures, DecideWhatTheReaderIsGoodFor)
     EXPECT_EQ(0, CPinPad::getFeatures(&channel, &connection, table, &count));
     EXPECT_EQ(0x42330007, table[FEATURE_MODIFY_PIN_DIRECT]);
     EXPECT_EQ(87, CPinPad::getFeatures(&channel, nullptr, table, &count));
+}
+
+TEST(PinPadFeatures, LeadToAnEntryThatEnds)
+{
+    // Without a way to ask for keys the start and finish are of no use.
+    IdleCardChannel channel("01 04 42 00 00 01  02 04 42 00 00 02  06 04 42 00 00 06  07 04 42 00 00 07");
+    CCardConnection connection(CHANNEL_TYPE_PCSC, "Any", CHANNEL_PROTOCOL_T1, CBuffer());
+    CPinPad pad(&channel, &connection);
+    OneCommand command;
+    int outcome = PINPAD_RESULT_OK;
+    ASSERT_TRUE(pad.Init(PINPAD_OP_VERIFY, &command) && pad.Do(nullptr) && pad.Final(&outcome, false));
+    EXPECT_EQ(std::vector<unsigned long>{0x42000006}, channel.controls);
+    EXPECT_EQ(1, channel.commands);
+    EXPECT_EQ(PINPAD_RESULT_NONE, outcome);
+    EXPECT_EQ(0x8010001F, pad.GetLastError());
 }
