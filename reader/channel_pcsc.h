@@ -6,10 +6,10 @@
 #include <memory>
 #include <vector>
 
-/// Any thread may call it. The monitor and every connection have a PC/SC context of their own, because the PC/SC
-/// library stops all threads of the process when two of them meet in one context.
 struct CPCSCCard;
 
+/// Any thread may call it. The monitor and every connection have a PC/SC context of their own, because the PC/SC
+/// library stops all threads of the process when two of them meet in one context.
 class CChannelPCSC final : public CChannel
 {
 public:

@@ -98,8 +98,6 @@ unsigned long ReadFeatures(CChannel* channel, CCardConnection* connection, uint3
 
 } // namespace
 
-const char* GetPinPadFeatureName(unsigned long feature) { return kFeatureNames[feature]; }
-
 bool CallPinPadFeature(CChannel* channel, CCardConnection* connection, unsigned long feature, uint32_t code,
                        const CBuffer& in, CBuffer& answer)
 {
