@@ -1,6 +1,7 @@
 /// Readers to play with: a PC/SC service of one's own, for one command or until the end of input.
 #include "tests/card/pcsc_service.h"
 
+#include <algorithm>
 #include <csignal>
 #include <cstdlib>
 #include <iostream>
@@ -21,8 +22,8 @@ The command finds in its environment
 What a user presses on the keypad (digits, E enter, X cancel):  echo 1234E > "${READER1%.sock}.keys"
 To pull a reader out, and plug it in again:                     rm "${READER1%.sock}"; touch "${READER1%.sock}"
 
-Try it:
-  simreader Desk -- sh -c 'simcard ias --socket "$READER1" --state demo.card'
+Try it, in the folder of this program:
+  ./simreader Desk -- sh -c './simcard ias --socket "$READER1" --state demo.card'
 )";
 
 struct Reader
@@ -90,8 +91,11 @@ try {
 
     catchInterrupt();
     std::vector<std::string> names;
-    for (const Reader& reader : readers)
+    for (const Reader& reader : readers) {
+        if (std::find(names.begin(), names.end(), reader.name) != names.end())
+            fail("two readers called " + reader.name);
         names.push_back(reader.name);
+    }
     PcscService service(names);
     for (size_t i = 0; i < readers.size(); ++i) {
         service.plug(readers[i].name, readers[i].keypad);

@@ -19,12 +19,12 @@ Puts a simulated IAS card into a virtual reader of the PC/SC service, until the 
   --set FIELD=VALUE           make the new card different (see below); may be repeated
   --help                      this text
 
-Try it:
+Try it, in the folder of this program:
   apt install pcscd vsmartcard-vpcd
   pcscd                       # the PC/SC service, when it isn't running
-  simcard ias --state demo.card
+  ./simcard ias --state demo.card
 The card now lies in the reader 'Virtual PCD 00 00'. It is empty; its user PIN is 1234, its administrator PIN 12345678.
-Everybody knows its keys: use it for tests only.
+Everybody knows its keys: use it for tests only. For readers of your own, with keypads if you like: ./simreader --help
 
 Orders, one a line on standard input, each answered by 'ok' or 'error' and the reason:
 )";

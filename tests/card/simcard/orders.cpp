@@ -63,12 +63,15 @@ void Orders::orderFault(std::istream& words)
     std::string kind;
     int count = 0;
     int ins = kAnyIns;
-    unsigned value = 0;
+    int value = -1;
     words >> kind >> count;
-    const bool isComplete = !words.fail() && count > 0;
-    words >> std::hex >> ins >> value;
     const std::optional<CardFault> fault = cardFaultByName(kind);
-    if (!isComplete || !fault || !words.eof())
+    bool isComplete = !words.fail() && count > 0 && fault;
+    words >> std::hex >> ins >> value;
+    if (ins > 0xFF && value < 0) // no instruction byte, so it is the value
+        value = std::exchange(ins, kAnyIns);
+    isComplete = isComplete && (words >> std::ws).eof() && ins <= 0xFF && value <= 0xFFFF;
+    if (!isComplete || (fault == CardFault::Status && value < 0))
         throw std::runtime_error("fault KIND COUNT [INS] [VALUE]; try 'help'");
     std::lock_guard<std::mutex> lock(m_plug.cardLock());
     m_card.fault(*fault, count, ins, static_cast<uint16_t>(value));

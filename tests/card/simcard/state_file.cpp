@@ -1,14 +1,12 @@
 #include "tests/card/simcard/state_file.h"
 
 #include <fcntl.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <fstream>
-#include <sstream>
 #include <stdexcept>
 
 namespace {
@@ -19,13 +17,10 @@ namespace {
 
 std::string StateFile::read()
 {
-    struct stat status;
-    if (m_path.empty() || (stat(m_path.c_str(), &status) != 0 && errno == ENOENT))
-        return "";
-    std::ostringstream text;
-    if (!(text << std::ifstream(m_path).rdbuf()))
+    std::ifstream file(m_path);
+    if (!file && errno != ENOENT)
         fail(m_path);
-    m_written = text.str();
+    m_written.assign(std::istreambuf_iterator<char>(file), {});
     return m_written;
 }
 

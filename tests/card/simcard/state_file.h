@@ -9,7 +9,7 @@ public:
     /// Without a path nothing is kept.
     explicit StateFile(std::string path) : m_path(std::move(path)) {}
 
-    /// Empty when there is no file yet. Throws std::runtime_error for one that can't be read.
+    /// Empty when there is no card in it yet. Throws std::runtime_error for a file that can't be read.
     std::string read();
     /// Writes when the card has changed since the last time. Throws std::runtime_error.
     void write(const SimulatedCard& card);

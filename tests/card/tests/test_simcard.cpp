@@ -80,6 +80,7 @@ TEST(Simcard, KeepsTheCardInItsFile)
     struct stat status;
     ASSERT_EQ(0, stat(folder.GetPath("card").c_str(), &status));
     EXPECT_EQ(0600u, status.st_mode & 0777);
+    EXPECT_EQ("", StateFile(folder.Write("empty", "")).read()); // as mktemp leaves it
 }
 
 TEST(Simcard, FollowsOrdersForFaults)
@@ -94,11 +95,13 @@ TEST(Simcard, FollowsOrdersForFaults)
     EXPECT_TRUE(orders.follow("fault status 1 A4 6F00"));
     EXPECT_EQ(twoBytes(0x6F00), reader.exchange(kSelect));
     EXPECT_EQ(twoBytes(0x9000), reader.exchange(kSelect));
+    EXPECT_TRUE(orders.follow("fault status 1 6A84"));
+    EXPECT_EQ(twoBytes(0x6A84), reader.exchange(kSelect));
     EXPECT_TRUE(orders.follow("fault lost 1"));
     EXPECT_EQ(Bytes{}, reader.exchange(kSelect));
 
-    for (const char* order :
-         {"fault", "fault lost", "fault lost 0", "fault flood 1", "fault lost 1 XY", "save", "fly"}) {
+    for (const char* order : {"fault", "fault lost", "fault lost 0", "fault flood 1", "fault lost 1 XY",
+                              "fault status 1 A4", "save", "fly"}) {
         SCOPED_TRACE(order);
         EXPECT_THROW(orders.follow(order), std::runtime_error);
     }
