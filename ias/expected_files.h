@@ -1,7 +1,7 @@
 /// The files that a card is delivered with.
 #pragma once
 
-#include "ias/card_lists.h"
+#include "ias/file_info_list.h"
 
 /// By which callers ask for a file's id.
 enum e_ias_layout_key : uint32_t

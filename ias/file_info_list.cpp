@@ -1,4 +1,4 @@
-#include "ias/card_lists.h"
+#include "ias/file_info_list.h"
 
 #include "common/byte_buffer.h"
 #include "common/log.h"

@@ -2,7 +2,7 @@
 /// nothing. The operations throw c_ias_exception.
 #pragma once
 
-#include "ias/card_lists.h"
+#include "ias/file_info_list.h"
 #include "ias/ias_applet.h"
 
 class c_ias_file_list_store

@@ -4,6 +4,8 @@
 #include "ias/environments.h"
 #include "ias/expected_files.h"
 #include "ias/file_list_store.h"
+#include "ias/key_info_list.h"
+#include "ias/pin_list.h"
 
 #include <functional>
 

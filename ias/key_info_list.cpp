@@ -1,4 +1,4 @@
-#include "ias/card_lists.h"
+#include "ias/key_info_list.h"
 
 #include "common/byte_buffer.h"
 

@@ -1,4 +1,4 @@
-#include "ias/card_lists.h"
+#include "ias/pin_list.h"
 
 const c_ias_applet_pin* c_ias_pin_list::find(uint8_t reference) const
 {

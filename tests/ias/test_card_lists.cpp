@@ -2,6 +2,8 @@
 #include "common/byte_buffer.h"
 #include "common/hex_text.h"
 #include "ias/expected_files.h"
+#include "ias/key_info_list.h"
+#include "ias/pin_list.h"
 
 #include <gtest/gtest.h>
 
