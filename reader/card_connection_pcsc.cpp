@@ -14,6 +14,8 @@ namespace {
 constexpr int kResetTries = 3;
 constexpr DWORD kAnswerRoom = 262;
 
+constexpr const char* kStatusNames[] = {"CARD_STATUS_UNKNOWN", "CARD_STATUS_ABSENT", "CARD_STATUS_PRESENT"};
+
 /// SCardStatus would tell the same, but not before other programs have ended their transactions.
 CPCSCReaderState AskReader(SCARDCONTEXT context, const char* readerName)
 {
@@ -67,7 +69,7 @@ unsigned long CCardConnectionPCSC::GetCardStatus()
     if (lock.owns_lock())
         m_status = AskCardStatus();
     const unsigned long status = m_status;
-    LogLeave("CCardConnectionPCSC::GetCardStatus( %lu )\n", status);
+    LogLeave("CCardConnectionPCSC::GetCardStatus( %s )\n", kStatusNames[status]);
     return status;
 }
 
