@@ -164,7 +164,7 @@ int CountInMemory(const char* text)
         if (sscanf(line.c_str(), "%lx-%lx %4s", &start, &end, rights) != 3 || strncmp(rights, "rw", 2) != 0 ||
             end - start > 64 << 20)
             continue;
-        for (; start < end; start += part.size() - length) {
+        for (; start < end; start += part.size() - length + 1) {
             const ssize_t size =
                 pread(memory, part.data(), std::min(part.size(), end - start), static_cast<off_t>(start));
             if (size <= 0)
