@@ -1,31 +1,13 @@
-/// What the reader layer costs beside the same PC/SC calls made by hand. Starts a PC/SC service of its own.
+/// What the reader and card layers cost beside the same PC/SC calls made by hand. Starts a PC/SC service of its own.
+#include "ias/ias_applet.h"
 #include "reader/channel_pcsc.h"
+#include "tests/benchmarks/quick_card.h"
 #include "tests/card/pcsc_service.h"
 
 #include <benchmark/benchmark.h>
 #include <winscard.h>
 
 namespace {
-
-constexpr uint8_t kCommand[] = {0x00, 0x20, 0x00, 0x81, 0x00};
-
-class QuickCard final : public SimulatedCard
-{
-public:
-    Bytes atr() const override { return {0x3B, 0x80, 0x01, 0x81}; }
-    void power(bool) override {}
-    void reset() override {}
-    std::string save() const override { return {}; }
-
-private:
-    Bytes answer(const Bytes&) override { return {0x90, 0x00}; }
-};
-
-void Require(bool good)
-{
-    if (!good)
-        abort(); // a failure would be fast
-}
 
 /// One service for all measurements.
 struct CardInReader
@@ -89,7 +71,7 @@ void TransmitByHand(benchmark::State& state)
     for (auto _ : state) {
         uint8_t answer[258];
         DWORD size = sizeof answer;
-        Require(SCardTransmit(hand.card, SCARD_PCI_T1, kCommand, sizeof kCommand, nullptr, answer, &size) ==
+        Require(SCardTransmit(hand.card, SCARD_PCI_T1, kPinState, sizeof kPinState, nullptr, answer, &size) ==
                 SCARD_S_SUCCESS);
     }
 }
@@ -100,8 +82,18 @@ void Transmit(benchmark::State& state)
     const auto connection = open.Connect();
     for (auto _ : state) {
         CBuffer answer;
-        Require(open.channel.Transmit(connection.get(), CBuffer(kCommand, sizeof kCommand, true), answer));
+        Require(open.channel.Transmit(connection.get(), CBuffer(kPinState, sizeof kPinState, true), answer));
     }
+}
+
+void AppletCommand(benchmark::State& state)
+{
+    OpenChannel open;
+    const auto connection = open.Connect();
+    c_ias_applet applet(&open.channel, connection.get());
+    bool verified = false;
+    for (auto _ : state)
+        Require(applet.pin_verify_status(0x81, &verified));
 }
 
 void TransactionByHand(benchmark::State& state)
@@ -143,6 +135,7 @@ void OpenAndClose(benchmark::State& state)
 
 BENCHMARK(TransmitByHand)->UseRealTime();
 BENCHMARK(Transmit)->UseRealTime();
+BENCHMARK(AppletCommand)->UseRealTime();
 BENCHMARK(TransactionByHand)->UseRealTime();
 BENCHMARK(Transaction)->UseRealTime();
 BENCHMARK(ConnectByHand)->UseRealTime();
