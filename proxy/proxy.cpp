@@ -125,7 +125,8 @@ void CProxy::Finalize(CK_VOID_PTR pReserved)
     for (CP11Module* module : m_modules) {
         LogModule(module);
         LogPrint(LOG_INFO, ">> Finalize\n");
-        module->C_Finalize(pReserved);
+        if (module->IsInitialized()) // by the proxy: whoever else has done it still uses the module
+            module->C_Finalize(pReserved);
         LogPrint(LOG_INFO, "<< Finalize\n");
     }
     if (!m_inUse)

@@ -46,6 +46,16 @@ TEST(Initialize, LoadsEachModuleOnce)
     EXPECT_EQ(CKR_OK, proxy->C_Finalize(nullptr));
 }
 
+TEST(Initialize, LeavesAModuleToWhoeverHasInitializedItBefore)
+{
+    CProxyHost proxy;
+    proxy.first->SetResult("C_Initialize", CKR_CRYPTOKI_ALREADY_INITIALIZED);
+    EXPECT_EQ(CKR_OK, proxy->C_Initialize(nullptr));
+    EXPECT_EQ(CKR_OK, proxy->C_Finalize(nullptr));
+    EXPECT_EQ(0, CountCalls(proxy.first, "C_Finalize"));
+    EXPECT_EQ(1, CountCalls(proxy.second, "C_Finalize"));
+}
+
 TEST(Initialize, ReportsTheFirstModuleThatFails)
 {
     const struct
