@@ -33,7 +33,7 @@ private:
 
 } // namespace
 
-void CProxy::Initialize(CK_VOID_PTR pInitArgs)
+CK_RV CProxy::Initialize(CK_VOID_PTR pInitArgs)
 {
     while (m_waits.IsFinishing()) { // C_Finalize has let go of the mutex for a moment
         CMutexPause letItEnd(m_mutex);
@@ -52,12 +52,11 @@ void CProxy::Initialize(CK_VOID_PTR pInitArgs)
     CK_RV failure = CKR_OK;
     for (CK_BBOOL tokenPresent : {CK_TRUE, CK_FALSE}) // slots with a token get the first ids
         ListSlots(tokenPresent, &failure);
-    if (failure != CKR_OK)
-        throw CP11Exception(failure);
-    if (m_monitor == nullptr) {
+    if (failure == CKR_OK && m_monitor == nullptr) {
         m_monitor = std::make_unique<CModuleMonitorThread>(m_mutex, m_modules, m_waits);
         m_monitor->StartAsking();
     }
+    return failure;
 }
 
 void CProxy::LoadModules()

@@ -20,8 +20,8 @@ public:
     /// Serialises all calls into the modules. Everything here but WaitForSlotEvent wants it held.
     CTMutex& GetMutex() { return m_mutex; }
 
-    /// Throws the first failure of a module when it has done what it can with the others.
-    void Initialize(CK_VOID_PTR pInitArgs);
+    /// Returns the first failure of a module when it has done what it can with the others.
+    CK_RV Initialize(CK_VOID_PTR pInitArgs);
     void Finalize(CK_VOID_PTR pReserved);
 
     CK_SLOT_ID WaitForSlotEvent(CK_FLAGS flags);

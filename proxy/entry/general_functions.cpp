@@ -5,6 +5,8 @@
 #include "pkcs11/padded_text.h"
 #include "proxy/entry/entry_frame.h"
 
+#include <cstdlib>
+
 CK_RV C_Initialize(CK_VOID_PTR pInitArgs)
 {
     return RunEntry(
@@ -12,8 +14,11 @@ CK_RV C_Initialize(CK_VOID_PTR pInitArgs)
         [&] {
             if (pInitArgs != nullptr)
                 LogInitArgs(*static_cast<const CK_C_INITIALIZE_ARGS*>(pInitArgs));
-            GetProxy().Initialize(pInitArgs);
-            return CKR_OK;
+            const CK_RV rv = GetProxy().Initialize(pInitArgs);
+            // A program that ends without C_Finalize destroys the modules' static objects before it unloads the proxy.
+            // What is registered after those comes before them.
+            atexit([] { C_Finalize(nullptr); });
+            return rv;
         },
         pInitArgs);
 }

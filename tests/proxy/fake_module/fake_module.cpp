@@ -3,6 +3,7 @@
 #include "pkcs11/padded_text.h"
 
 #include <algorithm>
+#include <memory>
 #include <pthread.h>
 
 namespace {
@@ -104,18 +105,12 @@ public:
     }
 };
 
-// No static object: the proxy still calls when those are gone.
-CPlayedModule* g_module = nullptr;
+// A static object, as many a module has: nobody may call when it is gone.
+const std::unique_ptr<CPlayedModule> g_module(new CPlayedModule);
 
 __attribute__((constructor)) void OnLoad()
 {
-    g_module = new CPlayedModule;
     pthread_atfork([] { g_module->Lock(); }, [] { g_module->Unlock(); }, [] { g_module->Unlock(); });
-}
-__attribute__((destructor)) void OnUnload()
-{
-    delete g_module;
-    g_module = nullptr;
 }
 
 /// The entry of the function list: notes the call, and lets the method work unless the test wants another answer.
@@ -126,10 +121,8 @@ struct entry<Name, Method>
 {
     static CK_RV Call(Args... args)
     {
-        if (g_module == nullptr)
-            return CKR_GENERAL_ERROR;
         const CK_RV rv = g_module->Note(Name, {ToNumber(args)...});
-        return rv == CKR_OK ? (g_module->*Method)(args...) : rv;
+        return rv == CKR_OK ? ((*g_module).*Method)(args...) : rv;
     }
 };
 
@@ -172,4 +165,4 @@ CK_RV C_GetFunctionList(CK_FUNCTION_LIST_PTR_PTR ppFunctionList)
     return CKR_OK;
 }
 
-__attribute__((visibility("default"))) CFakeModule* GetFakeModule() { return g_module; }
+__attribute__((visibility("default"))) CFakeModule* GetFakeModule() { return g_module.get(); }
