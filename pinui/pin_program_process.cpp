@@ -40,6 +40,10 @@ std::vector<char*> SplitWords(char* program, char* text)
         if (sigaction(number, nullptr, &action) == 0 && action.sa_handler != SIG_IGN)
             signal(number, SIG_DFL);
     }
+    // Nor does the program inherit what the calling thread happens to block.
+    sigset_t none;
+    sigemptyset(&none);
+    sigprocmask(SIG_SETMASK, &none, nullptr);
     const int null = open("/dev/null", O_RDONLY);
     for (int standard = STDIN_FILENO; standard <= STDERR_FILENO; ++standard)
         if (null != standard)
