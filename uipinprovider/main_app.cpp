@@ -10,6 +10,7 @@
 #include <string>
 #include <wx/cmdline.h>
 #include <wx/image.h>
+#include <wx/log.h>
 
 namespace {
 
@@ -73,11 +74,10 @@ bool wxMainApp::OnInit()
 {
     LogEnter("wxMainApp::OnInit()\n");
     if (wxApp::OnInit()) {
+        // The toolkit would show its complaints in windows of its own, and wait for somebody to close them.
         wxSetAssertHandler(nullptr);
-        for (wxImageHandler* handler :
-             {static_cast<wxImageHandler*>(new wxXPMHandler), static_cast<wxImageHandler*>(new wxPNGHandler),
-              static_cast<wxImageHandler*>(new wxJPEGHandler), static_cast<wxImageHandler*>(new wxGIFHandler)})
-            wxImage::AddHandler(handler);
+        wxLog::EnableLogging(false);
+        wxImage::AddHandler(new wxPNGHandler);
 
         CUIPinProviderWx dialog(nullptr, static_cast<int>(m_caller));
         CCommUIPinManager manager; // ends before its dialog

@@ -49,7 +49,6 @@ void LoadCatalog(const char* language)
         wxFileTranslationsLoader::AddCatalogLookupPathPrefix(path);
     }
     LogPrint(LOG_INFO, "Catalog name     : %s\n", name);
-    const wxLogNull silence;
     auto* translations = new wxTranslations; // the toolkit's from now on
     wxTranslations::Set(translations);
     translations->SetLanguage(language);

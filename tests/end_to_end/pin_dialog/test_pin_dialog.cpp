@@ -272,3 +272,25 @@ TEST_F(PinDialog, FailsWithoutADisplay)
     EXPECT_EQ(233u, manager.GetLastError());
     EXPECT_LT(clock::now() - start, 7s);
 }
+
+TEST_F(PinDialog, RefusesWrongArguments)
+{
+    const struct
+    {
+        const char* arguments;
+        const char* log;
+    } rows[] = {
+        {"", "Caller ID not found!"},
+        {"--caller=0", "Caller ID not found!"},
+        {"--caller=-5", "Caller ID not found!"},
+        {"--caller=4294967296", "Caller ID not found!"},
+        {"--caller=1 --customer=md", "Unsupported customer (md)"},
+        {"-i 1 -c MD", "customer : MD"}, // nobody answers
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.arguments);
+        EXPECT_EQ(255, WEXITSTATUS(system((std::string(PIN_PROGRAM " ") + row.arguments).c_str())));
+        EXPECT_NE(std::string::npos, GetLog().find(row.log)) << GetLog();
+        EXPECT_EQ(row.log == std::string("customer : MD"), GetLog().find("Run(") != std::string::npos);
+    }
+}
