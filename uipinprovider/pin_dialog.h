@@ -102,6 +102,7 @@ protected:
         TIMER_COUNTDOWN, // a second of it has passed
     };
 
+    void bindEvents();
     void OnInitDialog(wxInitDialogEvent& event);
     void OnCloseWindow(wxCloseEvent& event);
     void OnKeyDown(wxKeyEvent& event);
@@ -199,6 +200,4 @@ protected:
 private:
     wxWindow* m_parentWindow;
     int m_caller;
-
-    wxDECLARE_EVENT_TABLE();
 };

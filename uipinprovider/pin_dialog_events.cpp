@@ -27,13 +27,16 @@ bool IsEnter(const wxKeyEvent& event)
 
 } // namespace
 
-wxBEGIN_EVENT_TABLE(CUIPinProviderWx, wxDialog) EVT_INIT_DIALOG(CUIPinProviderWx::OnInitDialog)
-    EVT_CLOSE(CUIPinProviderWx::OnCloseWindow)
-        EVT_CHAR_HOOK(CUIPinProviderWx::OnKeyDown) // key-down events stay with the focused field
-    EVT_TIMER(wxID_ANY, CUIPinProviderWx::OnPinEntryTimeout)
-        EVT_THREAD(wxID_ANY, CUIPinProviderWx::OnChannelNotifyEvent) wxEND_EVENT_TABLE()
+void CUIPinProviderWx::bindEvents()
+{
+    Bind(wxEVT_INIT_DIALOG, &CUIPinProviderWx::OnInitDialog, this);
+    Bind(wxEVT_CLOSE_WINDOW, &CUIPinProviderWx::OnCloseWindow, this);
+    Bind(wxEVT_CHAR_HOOK, &CUIPinProviderWx::OnKeyDown, this); // key-down events stay with the focused field
+    Bind(wxEVT_TIMER, &CUIPinProviderWx::OnPinEntryTimeout, this);
+    Bind(wxEVT_THREAD, &CUIPinProviderWx::OnChannelNotifyEvent, this);
+}
 
-            void CUIPinProviderWx::OnInitDialog(wxInitDialogEvent& event)
+void CUIPinProviderWx::OnInitDialog(wxInitDialogEvent& event)
 {
     LogEnter("CUIPinProviderWx::OnInitDialog()\n");
     event.Skip();

@@ -8,7 +8,6 @@
 #include "uipinprovider/catalog_language.h"
 #include "uipinprovider/images/window_icon.xpm"
 
-#include <cstring>
 #include <wx/app.h>
 #include <wx/icon.h>
 #include <wx/intl.h>
@@ -63,6 +62,7 @@ CUIPinProviderWx::CUIPinProviderWx(wxWindow* parentWindow, int caller)
       m_caller(caller)
 {
     LogEnter("CUIPinProviderWx::CUIPinProviderWx(%p,0x%.8x)\n", parentWindow, caller);
+    bindEvents();
     LogLeave("CUIPinProviderWx::CUIPinProviderWx( )\n");
 }
 
