@@ -53,7 +53,7 @@ TEST_F(SlotEvents, AreTakenTogether)
     proxy.first->RaiseEvent(4);
     while (proxy.first->HasEvent() || proxy.second->HasEvent())
         std::this_thread::sleep_for(milliseconds(10));
-    EXPECT_EQ(CKR_OK, proxy->C_WaitForSlotEvent(CKF_DONT_BLOCK, m_slots, nullptr));
+    EXPECT_EQ(CKR_OK, proxy->C_WaitForSlotEvent(0, m_slots, nullptr));
     EXPECT_EQ(1u, m_slots[0]);
     EXPECT_EQ(CKR_NO_EVENT, proxy->C_WaitForSlotEvent(CKF_DONT_BLOCK, m_slots, nullptr));
 }
