@@ -4,6 +4,7 @@
 #include "common/log.h"
 #include "pkcs11/argument_text.h"
 #include "pkcs11/const_tables.h"
+#include "pkcs11/entry/module_call.h"
 #include "pkcs11/p11_exception.h"
 
 #include <cxxabi.h>
@@ -34,6 +35,9 @@ CK_RV GetResult(const Work& work)
 template <typename Locks, typename Which, typename Work, typename... Args>
 CK_RV RunExported(const char* name, Which locks, const Work& work, Args... args)
 {
+    const CModuleCall call;
+    if (!call.IsAdmitted())
+        return CKR_GENERAL_ERROR;
     if (IsLogging())
         LogEnter("%s(%s)\n", name, CArgumentText(args...).Get());
     Locks held(locks);

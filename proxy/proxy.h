@@ -26,9 +26,6 @@ public:
 
     CK_SLOT_ID WaitForSlotEvent(CK_FLAGS flags);
 
-    /// After Finalize: a thread could not end, and still needs this object.
-    bool IsInUse() const { return m_inUse; }
-
 private:
     void StopMonitor();
     void LoadModules();
@@ -41,5 +38,5 @@ private:
     CP11ProxyManager m_manager;
     CSlotEventWaits m_waits;
     std::unique_ptr<CModuleMonitorThread> m_monitor;
-    bool m_inUse = false;
+    bool m_inUse = false; // by a thread that could not end
 };

@@ -38,8 +38,5 @@ inline void RequireManager()
 template <typename Work, typename... Args>
 CK_RV RunEntry(const char* name, EEntryLocks locks, const Work& work, Args... args)
 {
-    const CModuleCall call;
-    if (!call.IsAdmitted())
-        return CKR_GENERAL_ERROR;
     return RunExported<CEntryLocks>(name, locks, work, args...);
 }

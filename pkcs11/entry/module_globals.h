@@ -15,25 +15,3 @@ extern int g_bUnloading;
 
 void InitModuleGlobals();
 void FreeModuleGlobals();
-
-/// One call of an exported function, from its first line to its last. Programs end with threads inside the module: the
-/// unload hook lets them out before it takes the globals away.
-class CModuleCall
-{
-public:
-    CModuleCall();
-    ~CModuleCall();
-
-    CModuleCall(const CModuleCall&) = delete;
-    CModuleCall& operator=(const CModuleCall&) = delete;
-
-    /// False once the module is shut: then there are no globals, and no log.
-    bool IsAdmitted() const { return m_isAdmitted; }
-
-private:
-    bool m_isAdmitted;
-};
-
-/// For after C_Finalize, when nobody has much to do inside: lets no new calls in and waits for the others. False when
-/// there still are some after half a second.
-bool ShutModule();

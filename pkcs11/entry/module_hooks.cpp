@@ -4,6 +4,7 @@
 #include "common/log_from_config.h"
 #include "common/logger.h"
 #include "editions/edition.h"
+#include "pkcs11/entry/module_call.h"
 #include "pkcs11/entry/module_globals.h"
 
 #include <dlfcn.h>

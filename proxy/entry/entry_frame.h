@@ -18,20 +18,13 @@ class CEntryLocks
 public:
     explicit CEntryLocks(EEntryLocks locks)
     {
-        if (locks == EEntryLocks::Calls && g_pProxy != nullptr)
+        if (locks == EEntryLocks::Calls)
             m_calls.emplace(g_pProxy->GetMutex());
     }
 
 private:
     std::optional<CTMutexLocker> m_calls;
 };
-
-inline CProxy& GetProxy()
-{
-    if (g_pProxy == nullptr)
-        throw CP11Exception(CKR_GENERAL_ERROR);
-    return *g_pProxy;
-}
 
 /// The result of the work, which may throw it too.
 template <typename Work>
@@ -49,7 +42,6 @@ CK_RV GetProxyResult(const Work& work)
 template <typename Work, typename... Args>
 CK_RV RunEntry(const char* name, EEntryLocks locks, const Work& work, Args... args)
 {
-    BeginAnewAfterFork();
     return RunExported<CEntryLocks>(
         name, locks, [&] { return GetProxyResult(work); }, args...);
 }

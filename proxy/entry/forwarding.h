@@ -12,7 +12,7 @@ CK_RV CallSlot(const char* name, const Call& call, CK_SLOT_ID slotID, Args... ar
     return RunEntry(
         name, EEntryLocks::Calls,
         [&] {
-            const CP11ProxySlot* slot = GetProxy().GetManager().GetProxySlotWithToken(slotID);
+            const CP11ProxySlot* slot = g_pProxy->GetManager().GetProxySlotWithToken(slotID);
             return call(*slot->GetModule(), slot->GetModuleSlotId(), args...);
         },
         slotID, args...);
@@ -25,7 +25,7 @@ CK_RV CallSession(const char* name, const Call& call, CK_SESSION_HANDLE hSession
         name, EEntryLocks::Calls,
         [&] {
             CK_SESSION_HANDLE moduleSession;
-            const CP11ProxySlot* slot = GetProxy().GetManager().GetModuleSession(hSession, &moduleSession);
+            const CP11ProxySlot* slot = g_pProxy->GetManager().GetModuleSession(hSession, &moduleSession);
             return call(*slot->GetModule(), moduleSession, args...);
         },
         hSession, args...);

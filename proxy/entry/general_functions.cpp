@@ -14,7 +14,7 @@ CK_RV C_Initialize(CK_VOID_PTR pInitArgs)
         [&] {
             if (pInitArgs != nullptr)
                 LogInitArgs(*static_cast<const CK_C_INITIALIZE_ARGS*>(pInitArgs));
-            const CK_RV rv = GetProxy().Initialize(pInitArgs);
+            const CK_RV rv = g_pProxy->Initialize(pInitArgs);
             // A program that ends without C_Finalize destroys the modules' static objects before it unloads the proxy.
             // What is registered after those comes before them.
             atexit([] { C_Finalize(nullptr); });
@@ -30,8 +30,7 @@ CK_RV C_Finalize(CK_VOID_PTR pReserved)
         [&] {
             if (g_bUnloading)
                 LogPrint(LOG_INFO, "C_Finalize from dllmain !!\n");
-            if (g_pProxy != nullptr) // some hosts do this at their very end
-                g_pProxy->Finalize(pReserved);
+            g_pProxy->Finalize(pReserved);
             return CKR_OK;
         },
         pReserved);

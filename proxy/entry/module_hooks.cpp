@@ -3,6 +3,7 @@
 #include "common/log_from_config.h"
 #include "common/logger.h"
 #include "common/path_text.h"
+#include "pkcs11/entry/module_call.h"
 #include "proxy/entry/proxy_globals.h"
 
 #include <dlfcn.h>
@@ -53,6 +54,8 @@ __attribute__((destructor)) void ModuleDetach()
 {
     g_bUnloading = 1;
     C_Finalize(nullptr);
+    if (!ShutModule())
+        return; // whoever is still inside needs everything
     FreeProxyGlobals();
     LogPrint(LOG_INFO, "%s - DLL_PROCESS_DETACH\n", kName);
     g_pLogger = nullptr;

@@ -1,6 +1,7 @@
 #include "proxy/entry/proxy_globals.h"
 
 #include "common/linux/forked_child.h"
+#include "pkcs11/entry/module_call.h"
 
 CProxy* g_pProxy = nullptr;
 int g_bUnloading = 0;
@@ -13,12 +14,8 @@ void InitProxyGlobals(proxy_location location)
 
 void FreeProxyGlobals()
 {
-    if (!g_pProxy->IsInUse())
-        delete g_pProxy;
+    delete g_pProxy;
     g_pProxy = nullptr;
 }
 
-void BeginAnewAfterFork()
-{
-    RenewAfterFork([] { g_pProxy = new CProxy(g_pProxy->GetLocation()); });
-}
+void RenewModuleGlobals() { g_pProxy = new CProxy(g_pProxy->GetLocation()); }

@@ -14,7 +14,7 @@ CK_RV C_OpenSession(CK_SLOT_ID slotID, CK_FLAGS flags, CK_VOID_PTR pApplication,
             const CK_RV rv = module.C_OpenSession(moduleSlot, f, application, notify, handle);
             if (rv != CKR_OK)
                 return rv;
-            const CP11ProxySession* session = GetProxy().GetManager().AddSession(&module, moduleSlot, *handle);
+            const CP11ProxySession* session = g_pProxy->GetManager().AddSession(&module, moduleSlot, *handle);
             if (session == nullptr) {
                 module.C_CloseSession(*handle);
                 return CKR_FUNCTION_FAILED;
@@ -31,7 +31,7 @@ CK_RV C_CloseSession(CK_SESSION_HANDLE hSession)
         __func__,
         [&](CP11Module& module, CK_SESSION_HANDLE moduleSession) {
             const CK_RV rv = module.C_CloseSession(moduleSession);
-            GetProxy().GetManager().RemoveSession(hSession); // whatever the module says
+            g_pProxy->GetManager().RemoveSession(hSession); // whatever the module says
             return rv;
         },
         hSession);
@@ -44,7 +44,7 @@ CK_RV C_CloseAllSessions(CK_SLOT_ID slotID)
         [](CP11Module& module, CK_SLOT_ID moduleSlot) {
             const CK_RV rv = module.C_CloseAllSessions(moduleSlot);
             if (rv == CKR_OK)
-                GetProxy().GetManager().RemoveSessions(&module, moduleSlot);
+                g_pProxy->GetManager().RemoveSessions(&module, moduleSlot);
             return rv;
         },
         slotID);
@@ -56,7 +56,7 @@ CK_RV C_GetSessionInfo(CK_SESSION_HANDLE hSession, CK_SESSION_INFO_PTR pInfo)
         __func__, EEntryLocks::Calls,
         [&]() -> CK_RV {
             CK_SESSION_HANDLE moduleSession;
-            const CP11ProxySlot* slot = GetProxy().GetManager().GetModuleSession(hSession, &moduleSession);
+            const CP11ProxySlot* slot = g_pProxy->GetManager().GetModuleSession(hSession, &moduleSession);
             if (pInfo == nullptr)
                 return CKR_ARGUMENTS_BAD;
             const CK_RV rv = slot->GetModule()->C_GetSessionInfo(moduleSession, pInfo);

@@ -7,12 +7,12 @@
 
 namespace {
 
-void RefreshSlots() { GetProxy().GetManager().RefreshSlots(GetProxy().GetModules()); }
+void RefreshSlots() { g_pProxy->GetManager().RefreshSlots(g_pProxy->GetModules()); }
 
 std::vector<CK_SLOT_ID> GetSlotIds(bool withToken)
 {
     std::vector<CK_SLOT_ID> ids;
-    for (const CP11ProxySlot& slot : GetProxy().GetManager().GetSlots())
+    for (const CP11ProxySlot& slot : g_pProxy->GetManager().GetSlots())
         if (slot.IsActive() && (!withToken || (!slot.GetLabel().empty() && slot.GetModuleSlotId() != kNoSlot)))
             ids.push_back(slot.GetId());
     return ids;
@@ -47,7 +47,7 @@ CK_RV C_GetSlotInfo(CK_SLOT_ID slotID, CK_SLOT_INFO_PTR pInfo)
         __func__, EEntryLocks::Calls,
         [&] {
             RefreshSlots();
-            const CP11ProxySlot* slot = GetProxy().GetManager().GetProxySlot(slotID);
+            const CP11ProxySlot* slot = g_pProxy->GetManager().GetProxySlot(slotID);
             if (!slot->IsActive())
                 throw CP11Exception(CKR_SLOT_ID_INVALID);
             return slot->GetModule()->C_GetSlotInfo(slot->GetModuleSlotId(), pInfo);
@@ -61,7 +61,7 @@ CK_RV C_GetTokenInfo(CK_SLOT_ID slotID, CK_TOKEN_INFO_PTR pInfo)
         __func__, EEntryLocks::Calls,
         [&] {
             RefreshSlots();
-            const CP11ProxySlot* slot = GetProxy().GetManager().GetProxySlotWithToken(slotID);
+            const CP11ProxySlot* slot = g_pProxy->GetManager().GetProxySlotWithToken(slotID);
             return slot->GetModule()->C_GetTokenInfo(slot->GetModuleSlotId(), pInfo);
         },
         slotID, pInfo);
@@ -73,14 +73,16 @@ FORWARD(CallSlot, 4, C_InitToken)
 
 CK_RV C_WaitForSlotEvent(CK_FLAGS flags, CK_SLOT_ID_PTR pSlot, CK_VOID_PTR pReserved)
 {
-    BeginAnewAfterFork();
+    const CModuleCall call;
+    if (!call.IsAdmitted())
+        return CKR_GENERAL_ERROR;
     // Whoever polls would fill the log.
     if (flags == 0)
         LogEnter("C_WaitForSlotEvent(0x%.8lx,%p,%p)\n", flags, static_cast<void*>(pSlot), pReserved);
     const CK_RV rv = GetProxyResult([&]() -> CK_RV {
         if (pSlot == nullptr || pReserved != nullptr)
             return CKR_ARGUMENTS_BAD;
-        *pSlot = GetProxy().WaitForSlotEvent(flags);
+        *pSlot = g_pProxy->WaitForSlotEvent(flags);
         return CKR_OK;
     });
     if (rv != CKR_OK && rv != CKR_NO_EVENT)

@@ -60,6 +60,32 @@ TEST(Loading, DoesNotStandInForTheFunctionsOfItsModules)
     dlclose(visible);
 }
 
+TEST(Loading, LetsThreadsOutBeforeItIsUndone)
+{
+    CProxyHost proxy;
+    ASSERT_EQ(CKR_OK, proxy->C_Initialize(nullptr));
+    std::atomic<bool> isFinalizing{false};
+    std::atomic<int> calls{0};
+    proxy.first->SetWork("C_Finalize", [&] {
+        isFinalizing = true;
+        while (calls < 4)
+            usleep(1000);
+        usleep(50000); // they queue behind this
+    });
+    std::vector<std::thread> callers;
+    for (int i = 0; i < 4; ++i)
+        callers.emplace_back([&, getSlotList = proxy->C_GetSlotList] {
+            while (!isFinalizing)
+                usleep(1000);
+            ++calls;
+            CK_ULONG count = 0;
+            getSlotList(CK_TRUE, nullptr, &count);
+        });
+    proxy.Unload();
+    for (std::thread& caller : callers)
+        caller.join();
+}
+
 TEST(Loading, LetsAProgramEndAtAnyTime)
 {
     using End = void (*)(CLoadedModule & proxy, CPlayedModule & card);

@@ -1,0 +1,30 @@
+/// Who is inside a loaded module: its load and unload hooks, and those who fork, must know.
+#pragma once
+
+/// One call of an exported function, from its first line to its last. Programs end with threads inside the module: the
+/// unload hook lets them out before it takes the globals away.
+class CModuleCall
+{
+public:
+    /// The first call in a child process renews the globals.
+    CModuleCall();
+    ~CModuleCall();
+
+    CModuleCall(const CModuleCall&) = delete;
+    CModuleCall& operator=(const CModuleCall&) = delete;
+
+    /// False once the module is shut: then there are no globals, and no log.
+    bool IsAdmitted() const { return m_isAdmitted; }
+
+private:
+    bool m_isAdmitted;
+};
+
+/// For after C_Finalize, when nobody has much to do inside: lets no new calls in and waits for the others. False when
+/// there still are some after half a second.
+bool ShutModule();
+
+/// Each module's own. In a child process the locks may have owners that exist no more, and connections are the
+/// parent's. There the module begins with new objects, as if it had never been initialised, and leaves the old ones
+/// alone.
+void RenewModuleGlobals();
