@@ -7,6 +7,7 @@
 #include "deployment_keys.h"
 #include "pkcs11/const_tables.h"
 
+#include <cstring>
 #include <string>
 
 namespace {
@@ -38,7 +39,8 @@ CK_RV CheckCandidate(const char* path, const std::string& signaturePath)
 
 CK_RV CheckCandidates(const char* path, const char* signatureFolder)
 {
-    if (path == nullptr)
+    // The loader puts other texts in the place of $LIB and the like, and would open another file than this one.
+    if (path == nullptr || strchr(path, '$') != nullptr)
         return CKR_DATA_INVALID;
     const std::string inFolder = std::string(signatureFolder) + GetFileName(path) + ".sig";
     const std::string beside(path);

@@ -73,6 +73,14 @@ TEST(ModuleSignature, IsLookedForInThreePlaces)
     }
 }
 
+TEST(ModuleSignature, IsOfTheFileThatTheLoaderOpens)
+{
+    CTemporaryFolder files;
+    mkdir(files.GetPath("$LIB").c_str(), 0700);
+    files.Write("$LIB/card.so.sig", Sign("card.so", "some code"));
+    EXPECT_EQ(CKR_DATA_INVALID, VerifyModuleSignature(files.Write("$LIB/card.so", "some code").c_str()));
+}
+
 TEST(ModuleSignature, NeedsAReadableModule)
 {
     CTemporaryFolder files;
