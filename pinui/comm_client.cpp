@@ -8,11 +8,12 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <sys/socket.h>
+#include <thread>
 #include <unistd.h>
 
 namespace {
 
-constexpr int kAttemptPause = 100; // ms
+constexpr uint64_t kAttemptPause = 100; // ms
 
 using clock = std::chrono::steady_clock;
 
@@ -51,7 +52,7 @@ bool CCommClient::Connect()
             return Report(0);
         }
         close(attempt);
-        poll(nullptr, 0, kAttemptPause);
+        std::this_thread::sleep_for(std::chrono::milliseconds(kAttemptPause));
         elapsed += kAttemptPause;
     } while (elapsed < budget);
     return Report(233);
@@ -99,7 +100,10 @@ bool CCommClient::Receive(void* buffer, uint64_t length)
         if (m_receiveLimit > 0) {
             const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - clock::now()).count();
             pollfd wait = {m_socket, POLLIN, 0};
-            if (poll(&wait, 1, static_cast<int>(std::max<int64_t>(left, 0))) == 0) {
+            const int ready = poll(&wait, 1, static_cast<int>(std::max<int64_t>(left, 0)));
+            if (ready < 0 && errno == EINTR)
+                continue;
+            if (ready == 0) {
                 m_expired = true;
                 return Report(30);
             }

@@ -46,7 +46,6 @@ public:
 
 private:
     bool WaitFor(int connection, short events);
-    int Accept();
     void ServeConnection(int connection, CCommDataProcessor* processor);
     bool ReadRequest(int connection, CCommDataProcessor* processor, CCommDataBlob& in);
     bool SendResponse(int connection, CCommDataBlob& out);

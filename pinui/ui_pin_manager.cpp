@@ -4,12 +4,13 @@
 #include "pinui/ui_pin_provider.h"
 #include "pinui/ui_token_monitor.h"
 
+#include <chrono>
 #include <new>
-#include <poll.h>
+#include <thread>
 
 namespace {
 
-constexpr int kSettleTime = 200; // ms, in which a PIN pad that can't work has given up
+constexpr std::chrono::milliseconds kSettleTime(200); // in which a PIN pad that can't work has given up
 
 /// A number of the reader's vocabulary and the one of the dialog's, or the other way round.
 struct translation
@@ -157,7 +158,7 @@ uint64_t CUIPinManager::RunEntry(CUIPinProvider* provider, int* result)
 {
     uint64_t error = m_pad != nullptr && !m_pad->Do(this) ? m_pad->GetLastError() : 0;
     if (error == 0) {
-        poll(nullptr, 0, kSettleTime);
+        std::this_thread::sleep_for(kSettleTime);
         if (m_pad != nullptr && !m_pad->IsActive())
             error = m_pad->GetLastError() != 0 ? m_pad->GetLastError() : 1003;
     }

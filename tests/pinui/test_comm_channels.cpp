@@ -3,11 +3,13 @@
 #include "pinui/comm_server.h"
 
 #include <chrono>
+#include <csignal>
 #include <fcntl.h>
 #include <functional>
 #include <gtest/gtest.h>
 #include <string>
 #include <sys/resource.h>
+#include <sys/time.h>
 #include <thread>
 #include <unistd.h>
 #include <vector>
@@ -213,6 +215,29 @@ TEST(CommChannels, GiveUpWaitingForAnAnswer)
     EXPECT_EQ(30u, client.GetLastError());
     EXPECT_TRUE(client.IsExpired());
     EXPECT_GE(clock::now() - start, 100ms);
+}
+
+TEST(CommChannels, KeepTheirTimesInAnApplicationWithSignals)
+{
+    CEcho echo;
+    CServing serving("signals", echo);
+    CTestClient client("signals");
+    ASSERT_TRUE(client.Connect());
+    client.SetReceiveLimit(100);
+    CTestClient lonely("nobody", 300);
+
+    const auto before = signal(SIGALRM, [](int) {});
+    const itimerval often = {{0, 5000}, {0, 5000}};
+    setitimer(ITIMER_REAL, &often, nullptr);
+    char byte;
+    EXPECT_FALSE(client.Receive(&byte, 1));
+    EXPECT_TRUE(client.IsExpired());
+    const clock::time_point start = clock::now();
+    EXPECT_FALSE(lonely.Connect());
+    EXPECT_GE(clock::now() - start, 300ms);
+    const itimerval never = {};
+    setitimer(ITIMER_REAL, &never, nullptr);
+    signal(SIGALRM, before);
 }
 
 TEST(CommChannels, StopAtOnceWhateverTheyWaitFor)
