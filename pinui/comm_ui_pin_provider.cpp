@@ -4,7 +4,8 @@
 #include "pinui/comm_address.h"
 #include "pinui/ui_pin_manager_core.h"
 
-#include <poll.h>
+#include <chrono>
+#include <thread>
 #include <unistd.h>
 
 namespace {
@@ -12,7 +13,7 @@ namespace {
 constexpr int kInitAttempts = 5;
 constexpr int kPatience = 7;
 
-void Pause(uint32_t milliseconds) { poll(nullptr, 0, static_cast<int>(milliseconds)); }
+void Pause(uint32_t milliseconds) { std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds)); }
 
 const char* ToWord(bool value) { return value ? "TRUE" : "FALSE"; }
 
@@ -62,7 +63,6 @@ uint64_t CCommUIPinProvider::StartConversation(CUIPinManagerCore& manager)
     m_eventServer->SetPeerProcess(m_program.GetId());
     const auto prepare = [&](CCommClient& client, ECommChannel channel) {
         client.SetParamString(COMM_PARAM_CLIENT_PATH, GetCommChannelName(channel, caller.c_str()).c_str());
-        client.SetParamLong(COMM_PARAM_CLIENT_TIMEOUT, m_times.connect);
         client.SetPeerProcess(m_program.GetId());
     };
     prepare(m_commandClient, ECommChannel::Command);
@@ -89,11 +89,21 @@ uint64_t CCommUIPinProvider::OpenChannels()
     m_eventThread.reset(new (std::nothrow) CCommServerThread("CCommEventThread", *m_eventServer, *this));
     if (m_eventThread == nullptr || !m_eventThread->Start())
         return 8;
-    if (!m_notifyClient.Connect())
+    if (!ConnectTo(m_notifyClient))
         return report("ChannelNotify::Connect", m_notifyClient.GetLastError());
-    if (!m_commandClient.Connect())
+    if (!ConnectTo(m_commandClient))
         return report("ChannelCmd::Connect", m_commandClient.GetLastError());
     return 0;
+}
+
+bool CCommUIPinProvider::ConnectTo(CCommClient& client)
+{
+    using clock = std::chrono::steady_clock;
+    const clock::time_point end = clock::now() + std::chrono::milliseconds(m_times.connect);
+    while (!client.Connect())
+        if (m_program.HasEnded() || clock::now() >= end)
+            return false;
+    return true;
 }
 
 uint64_t CCommUIPinProvider::SendParameters(const CUIPinManagerCore& manager)
@@ -111,7 +121,7 @@ uint64_t CCommUIPinProvider::SendParameters(const CUIPinManagerCore& manager)
         Pause(m_times.retry);
         LogPrint(LOG_WARNING, "Try to do reconnection n. %d\n", attempt);
         m_commandClient.Disconnect();
-        if (!m_commandClient.Connect()) {
+        if (!ConnectTo(m_commandClient)) {
             error = m_commandClient.GetLastError();
             LogPrint(LOG_ERROR, "ChannelCmd::Connect ( 0x%.8lx )\n", error);
             break; // nobody is there any more

@@ -48,6 +48,8 @@ public:
 private:
     uint64_t StartConversation(CUIPinManagerCore& manager);
     uint64_t OpenChannels();
+    /// Tries as long as the program may need to serve the channel, and not after its end.
+    bool ConnectTo(CCommClient& client);
     uint64_t SendParameters(const CUIPinManagerCore& manager);
     void EndConversation(bool force);
 

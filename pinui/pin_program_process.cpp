@@ -2,7 +2,7 @@
 
 #include "common/log.h"
 
-#include <cerrno>
+#include <chrono>
 #include <csignal>
 #include <cstring>
 #include <exception>
@@ -10,6 +10,7 @@
 #include <poll.h>
 #include <string>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 #include <vector>
 
@@ -85,15 +86,17 @@ uint64_t CPinProgramProcess::Start(const char* path, const char* arguments, uint
     return 0;
 }
 
+bool CPinProgramProcess::HasEnded() const
+{
+    siginfo_t ended = {};
+    // Only looks: Finish collects the program.
+    return waitid(P_PID, m_id, &ended, WEXITED | WNOHANG | WNOWAIT) != 0 || ended.si_pid != 0;
+}
+
 void CPinProgramProcess::WaitForEnd(uint32_t time) const
 {
-    for (uint32_t waited = 0; waited < time; waited += kGlance) {
-        siginfo_t ended = {};
-        // Only looks: Finish collects the program.
-        if (waitid(P_PID, m_id, &ended, WEXITED | WNOHANG | WNOWAIT) != 0 || ended.si_pid != 0)
-            return;
-        poll(nullptr, 0, kGlance);
-    }
+    for (uint32_t waited = 0; waited < time && !HasEnded(); waited += kGlance)
+        std::this_thread::sleep_for(std::chrono::milliseconds(kGlance));
 }
 
 void CPinProgramProcess::Kill() const

@@ -19,6 +19,8 @@ public:
     /// 0 when none was started, or after Finish.
     pid_t GetId() const { return m_id; }
 
+    bool HasEnded() const;
+
     /// Waits up to a number of milliseconds for the program to end.
     void WaitForEnd(uint32_t time) const;
 

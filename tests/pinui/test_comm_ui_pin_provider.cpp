@@ -161,22 +161,19 @@ TEST_F(CommUIPinProvider, FailsWithoutAProgramThatTalks)
     {
         const char* script;
         const char* path;
-        uint32_t connect;
         uint64_t error;
         const char* log;
     } rows[] = {
-        {"exit", FAKE_PIN_PROGRAM, 300, 233, "exit code : 0"},
-        {"", "/nowhere/program", 300, 233, "exit code : 1"},
-        {"ignore-init", FAKE_PIN_PROGRAM, 5000, 30, "killed by signal : 9"},
-        {"", "", 0, 87, ""},
+        {"exit", FAKE_PIN_PROGRAM, 233, "exit code : 0"},
+        {"", "/nowhere/program", 233, "exit code : 1"},
+        {"ignore-init", FAKE_PIN_PROGRAM, 30, "killed by signal : 9"},
+        {"", "", 87, ""},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.script + std::string(" ") + row.path);
         Play(row.script);
         CRecordingLog ownLog;
-        pin_program_times times = GetTestTimes();
-        times.connect = row.connect;
-        CCommUIPinProvider failing(row.path, times);
+        CCommUIPinProvider failing(row.path, GetTestTimes());
         const clock::time_point start = clock::now();
         EXPECT_FALSE(manager.Init(&failing));
         EXPECT_EQ(row.error, manager.GetLastError());

@@ -270,7 +270,7 @@ TEST_F(PinDialog, FailsWithoutADisplay)
     const clock::time_point start = clock::now();
     EXPECT_FALSE(manager.Init(&provider));
     EXPECT_EQ(233u, manager.GetLastError());
-    EXPECT_LT(clock::now() - start, 7s);
+    EXPECT_LT(clock::now() - start, 4s);
 }
 
 TEST_F(PinDialog, RefusesWrongArguments)
