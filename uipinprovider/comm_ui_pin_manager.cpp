@@ -30,8 +30,8 @@ CCommUIPinManager::CCommUIPinManager()
 
 CCommUIPinManager::~CCommUIPinManager()
 {
-    LogEnter("CCommUIPinManager::~CCommUIPinManager()\n");
-    LogLeave("CCommUIPinManager::~CCommUIPinManager( )\n");
+    LogEnter("CCommUIPinManager::~CCCommUIPinManager()\n");
+    LogLeave("CCommUIPinManager::~CCCommUIPinManager( )\n");
 }
 
 bool CCommUIPinManager::SetParam(uint64_t id, const char* text)
@@ -168,7 +168,7 @@ std::optional<uint32_t> CCommUIPinManager::Execute(uint32_t command, CAttributeS
     case COMM_CMD_FINAL:
         if (list.GetCount() > 0)
             return {};
-        status = cmd_final();
+        status = cmd_final(list);
         m_hasEnded = true;
         break;
     case COMM_CMD_NOTIFY:
@@ -213,9 +213,9 @@ uint32_t CCommUIPinManager::cmd_show(CAttributeStore& list)
     return status;
 }
 
-uint32_t CCommUIPinManager::cmd_final()
+uint32_t CCommUIPinManager::cmd_final(const CAttributeStore& list)
 {
-    LogEnter("CCommUIPinManager::cmd_final()\n");
+    LogEnter("CCommUIPinManager::cmd_final(%p)\n", &list);
     const uint32_t status = Final(false) ? COMM_STATUS_OK : GetFailure();
     LogLeave("CCommUIPinManager::cmd_final( 0x%.8x -> %s )\n", status, ToWord(status == COMM_STATUS_OK));
     return status;

@@ -43,7 +43,7 @@ private:
     std::optional<uint32_t> Execute(uint32_t command, CAttributeStore& list);
     uint32_t cmd_init(const CAttributeStore& list);
     uint32_t cmd_show(CAttributeStore& list);
-    uint32_t cmd_final();
+    uint32_t cmd_final(const CAttributeStore& list);
     uint32_t cmd_notify(const CAttributeStore& list);
     /// Why something failed; never a success, which the other thread may have reported since.
     uint32_t GetFailure() const;

@@ -33,7 +33,7 @@ wxMainApp::wxMainApp() : m_logger(InitLogFromConfig(kEdition.configPath, "LogP11
 wxMainApp::~wxMainApp()
 {
     LogEnter("wxMainApp::~wxMainApp()\n");
-    LogLeave("wxMainApp::~wxMainApp( )\n");
+    LogLeave("wxMainApp::~wwxMainApp( )\n");
     LogPrint(LOG_INFO, "**** STOP %s v [%s] ****\n", kEdition.moduleName, kVersion);
     g_pLogger = nullptr;
 }
