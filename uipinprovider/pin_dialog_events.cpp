@@ -132,8 +132,13 @@ void CUIPinProviderWx::OnCloseWindow(wxCloseEvent&)
 void CUIPinProviderWx::OnKeyDown(wxKeyEvent& event)
 {
     restartEntryTimer();
-    const bool isInField = dynamic_cast<wxTextCtrl*>(FindFocus()) != nullptr;
-    if (!IsEnter(event) || !isInField) {
+    const wxWindow* focus = FindFocus();
+    if (IsEnter(event) && focus != nullptr && focus == m_controls.detailsLabel) {
+        wxCommandEvent click;
+        OnDetailsToggle(click); // the toolkit would press the default button
+        return;
+    }
+    if (!IsEnter(event) || dynamic_cast<const wxTextCtrl*>(focus) == nullptr) {
         event.Skip();
         return;
     }

@@ -288,6 +288,18 @@ TEST_F(DialogWindow, EditsTheValueWhereTheCursorIs)
     EXPECT_EQ("563", manager.GetCurrent());
 }
 
+TEST_F(DialogWindow, ShowsItsDetailsByKeyboard)
+{
+    CTestManager manager(UI_PIN_PP_OP_VERIFY | kPin);
+    CTestDialog dialog(manager);
+    dialog.Appear();
+    Act("type 123"); // makes Cancel the default button
+    Act("key Tab Tab Return");
+    EXPECT_TRUE(dialog.m_controls.detailsLine->IsShown());
+    Act("key space");
+    EXPECT_FALSE(dialog.m_controls.detailsLine->IsShown());
+}
+
 TEST_F(DialogWindow, LetsTheUserTypeInsteadOfUsingTheCachedPin)
 {
     CTestManager manager(kCachedPin);
