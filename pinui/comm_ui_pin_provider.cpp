@@ -15,8 +15,6 @@ constexpr int kPatience = 7;
 
 void Pause(uint32_t milliseconds) { std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds)); }
 
-const char* ToWord(bool value) { return value ? "TRUE" : "FALSE"; }
-
 } // namespace
 
 CCommUIPinProvider::CCommUIPinProvider(const char* programPath, const pin_program_times& times)
@@ -134,7 +132,7 @@ uint64_t CCommUIPinProvider::app_open(const char* path, const char* arguments)
 {
     LogEnter("CCommUIPinProvider::app_open(%s,%s)\n", path, arguments);
     const uint64_t error = m_program.Start(path, arguments, m_times.start);
-    LogLeave("CCommUIPinProvider::app_open( 0x%.8lx -> %s )\n", error, ToWord(error == 0));
+    LogLeave("CCommUIPinProvider::app_open( 0x%.8lx -> %s )\n", error, TrueFalseCapitals(error == 0));
     return error;
 }
 
@@ -147,7 +145,7 @@ bool CCommUIPinProvider::Close(bool force)
     if (m_open)
         EndConversation(force);
     m_open = false;
-    LogLeave("CCommUIPinProvider::Close( 0x%.8lx -> %s )\n", error, ToWord(error == 0));
+    LogLeave("CCommUIPinProvider::Close( 0x%.8lx -> %s )\n", error, TrueFalseCapitals(error == 0));
     return Report(error);
 }
 
@@ -180,7 +178,7 @@ void CCommUIPinProvider::app_close(bool force)
     }
     Announce(UI_PIN_PP_EVENT_PINPAD_FINISH); // its notify thread waits for a last request
     m_program.Finish(m_times.patience, kPatience);
-    LogLeave("CCommUIPinProvider::app_close( 0x%.8lx -> %s )\n", error, ToWord(error == 0));
+    LogLeave("CCommUIPinProvider::app_close( 0x%.8lx -> %s )\n", error, TrueFalseCapitals(error == 0));
 }
 
 // --- The module's requests
@@ -214,7 +212,7 @@ bool CCommUIPinProvider::Exec(int* result)
         if (error == 0)
             TakeValues(values, result);
     }
-    LogLeave("CCommUIPinProvider::Exec( 0x%.8lx -> %s )\n", error, ToWord(error == 0));
+    LogLeave("CCommUIPinProvider::Exec( 0x%.8lx -> %s )\n", error, TrueFalseCapitals(error == 0));
     return Report(error);
 }
 
@@ -286,7 +284,7 @@ bool CCommUIPinProvider::DataReadCheck(CCommDataBlob& in, uint64_t received)
 {
     LogEnter("CCommUIPinProvider::DataReadCheck(%p,0x%.8lx)\n", &in, received);
     const bool isComplete = CheckFrame(in, received);
-    LogLeave("CCommUIPinProvider::DataReadCheck( %s )\n", ToWord(isComplete));
+    LogLeave("CCommUIPinProvider::DataReadCheck( %s )\n", TrueFalseCapitals(isComplete));
     return isComplete;
 }
 
@@ -295,7 +293,7 @@ bool CCommUIPinProvider::DataExecute(CCommDataBlob& in, CCommDataBlob& out)
     LogEnter("CCommUIPinProvider::DataExecute(%p,%p)\n", &in, &out);
     const bool isAnswered =
         AnswerRequest(in, out, [this](uint32_t command, CAttributeStore& values) { return Answer(command, values); });
-    LogLeave("CCommUIPinProvider::DataReadCheck( %s )\n", ToWord(isAnswered));
+    LogLeave("CCommUIPinProvider::DataReadCheck( %s )\n", TrueFalseCapitals(isAnswered));
     return isAnswered;
 }
 

@@ -10,8 +10,6 @@ namespace {
 
 constexpr uint64_t kConnectTime = 5000; // ms
 
-const char* ToWord(bool value) { return value ? "TRUE" : "FALSE"; }
-
 void LogAttribute(const CAttribute& attribute)
 {
     static constexpr const char* kTypes[] = {"Unsupported", "Byte", "Long", "String", "Binary"};
@@ -60,7 +58,7 @@ bool CCommUIPinManager::Run(CUIPinProvider* dialog)
             error = HoldConversation(caller);
         }
     }
-    LogLeave("CCommUIPinManager::Run( 0x%.8lx -> %s )\n", error, ToWord(error == 0));
+    LogLeave("CCommUIPinManager::Run( 0x%.8lx -> %s )\n", error, TrueFalseCapitals(error == 0));
     return Report(error);
 }
 
@@ -133,7 +131,7 @@ bool CCommUIPinManager::DataReadInit(uint64_t* expected)
     LogEnter("CCommUIPinManager::DataReadInit(%p)\n", expected);
     *expected = kPrefixSize;
     const bool goesOn = !m_hasEnded;
-    LogLeave("CCommUIPinManager::DataReadInit( %s )\n", ToWord(goesOn));
+    LogLeave("CCommUIPinManager::DataReadInit( %s )\n", TrueFalseCapitals(goesOn));
     return goesOn;
 }
 
@@ -141,7 +139,7 @@ bool CCommUIPinManager::DataReadCheck(CCommDataBlob& in, uint64_t received)
 {
     LogEnter("CCommUIPinManager::DataReadCheck(%p,0x%.8lx)\n", &in, received);
     const bool isComplete = CheckFrame(in, received);
-    LogLeave("CCommUIPinManager::DataReadCheck( %s )\n", ToWord(isComplete));
+    LogLeave("CCommUIPinManager::DataReadCheck( %s )\n", TrueFalseCapitals(isComplete));
     return isComplete;
 }
 
@@ -150,7 +148,7 @@ bool CCommUIPinManager::DataExecute(CCommDataBlob& in, CCommDataBlob& out)
     LogEnter("CCommUIPinManager::DataExecute(%p,%p)\n", &in, &out);
     const bool isAnswered =
         AnswerRequest(in, out, [this](uint32_t command, CAttributeStore& list) { return Execute(command, list); });
-    LogLeave("CCommUIPinManager::DataReadCheck( %s )\n", ToWord(isAnswered));
+    LogLeave("CCommUIPinManager::DataReadCheck( %s )\n", TrueFalseCapitals(isAnswered));
     return isAnswered;
 }
 
@@ -192,7 +190,7 @@ uint32_t CCommUIPinManager::cmd_init(const CAttributeStore& list)
     }
     if (status == COMM_STATUS_OK && !Init(m_dialog))
         status = GetFailure();
-    LogLeave("CCommUIPinManager::cmd_init( 0x%.8x -> %s )\n", status, ToWord(status == COMM_STATUS_OK));
+    LogLeave("CCommUIPinManager::cmd_init( 0x%.8x -> %s )\n", status, TrueFalseCapitals(status == COMM_STATUS_OK));
     return status;
 }
 
@@ -209,7 +207,7 @@ uint32_t CCommUIPinManager::cmd_show(CAttributeStore& list)
             for (uint64_t id : {UI_PIN_PP_VALUE_CURRENT, UI_PIN_PP_VALUE_NEW})
                 CopyParam(id, list);
     }
-    LogLeave("CCommUIPinManager::cmd_show( 0x%.8x -> %s )\n", status, ToWord(status == COMM_STATUS_OK));
+    LogLeave("CCommUIPinManager::cmd_show( 0x%.8x -> %s )\n", status, TrueFalseCapitals(status == COMM_STATUS_OK));
     return status;
 }
 
@@ -217,7 +215,7 @@ uint32_t CCommUIPinManager::cmd_final(const CAttributeStore& list)
 {
     LogEnter("CCommUIPinManager::cmd_final(%p)\n", &list);
     const uint32_t status = Final(false) ? COMM_STATUS_OK : GetFailure();
-    LogLeave("CCommUIPinManager::cmd_final( 0x%.8x -> %s )\n", status, ToWord(status == COMM_STATUS_OK));
+    LogLeave("CCommUIPinManager::cmd_final( 0x%.8x -> %s )\n", status, TrueFalseCapitals(status == COMM_STATUS_OK));
     return status;
 }
 
@@ -230,7 +228,7 @@ uint32_t CCommUIPinManager::cmd_notify(const CAttributeStore& list)
             StoreAttribute(*attribute);
         HandOn(*attribute);
     }
-    LogLeave("CCommUIPinManager::cmd_notify( 0x%.8x -> %s )\n", COMM_STATUS_OK, ToWord(true));
+    LogLeave("CCommUIPinManager::cmd_notify( 0x%.8x -> %s )\n", COMM_STATUS_OK, TrueFalseCapitals(true));
     return COMM_STATUS_OK;
 }
 
@@ -292,7 +290,7 @@ bool CCommUIPinManager::OnOK()
     }
     const bool accepted = m_eventClient.IsConnected() && Ask(COMM_CMD_OK, &values);
     ReleaseEvents();
-    LogLeave("CCommUIPinManager::OnOK( %s )\n", ToWord(accepted));
+    LogLeave("CCommUIPinManager::OnOK( %s )\n", TrueFalseCapitals(accepted));
     return accepted;
 }
 
@@ -300,7 +298,7 @@ bool CCommUIPinManager::OnCancel()
 {
     LogEnter("CCommUIPinManager::OnCancel()\n");
     const bool accepted = !m_eventClient.IsConnected() || Ask(COMM_CMD_CANCEL, nullptr);
-    LogLeave("CCommUIPinManager::OnCancel( %s )\n", ToWord(accepted));
+    LogLeave("CCommUIPinManager::OnCancel( %s )\n", TrueFalseCapitals(accepted));
     return accepted;
 }
 

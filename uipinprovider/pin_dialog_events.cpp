@@ -66,7 +66,7 @@ void CUIPinProviderWx::OnOkClick(wxCommandEvent&)
         restartEntryTimer();
         wxTheApp->ProcessPendingEvents(); // the tries left come before what was typed meanwhile
     }
-    LogLeave("CUIPinProviderWx::OnOkClick( %s )\n", accepted ? "TRUE" : "FALSE");
+    LogLeave("CUIPinProviderWx::OnOkClick( %s )\n", TrueFalseCapitals(accepted));
 }
 
 bool CUIPinProviderWx::confirmValues()
@@ -113,7 +113,7 @@ void CUIPinProviderWx::OnCancelClick(wxCommandEvent&)
         const uint64_t tries = m_manager.load()->GetParamLong(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS, &areTriesKnown);
         endRun(areTriesKnown && tries == 0 ? UI_PIN_PP_RESULT_LOCKED : UI_PIN_PP_RESULT_CANCEL);
     }
-    LogLeave("CUIPinProviderWx::OnCancelClick( %s )\n", accepted ? "TRUE" : "FALSE");
+    LogLeave("CUIPinProviderWx::OnCancelClick( %s )\n", TrueFalseCapitals(accepted));
 }
 
 void CUIPinProviderWx::OnCloseWindow(wxCloseEvent&)
@@ -124,7 +124,7 @@ void CUIPinProviderWx::OnCloseWindow(wxCloseEvent&)
     for (wxTimer* timer : {&m_entryTimer, &m_cacheTimer, &m_countdownTimer})
         timer->Stop();
     endRun(UI_PIN_PP_RESULT_CANCEL);
-    LogLeave("CUIPinProviderWx::OnCloseWindow( %s )\n", accepted ? "TRUE" : "FALSE");
+    LogLeave("CUIPinProviderWx::OnCloseWindow( %s )\n", TrueFalseCapitals(accepted));
 }
 
 // --- Timers

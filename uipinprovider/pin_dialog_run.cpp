@@ -80,7 +80,7 @@ bool CUIPinProviderWx::Open(CUIPinManagerCore* manager)
             LoadCatalog(language);
         m_manager = manager;
     }
-    LogLeave("CUIPinProviderWx::Open( %s )\n", manager != nullptr ? "TRUE" : "FALSE");
+    LogLeave("CUIPinProviderWx::Open( %s )\n", TrueFalseCapitals(manager != nullptr));
     return Report(manager != nullptr ? 0 : 87);
 }
 
@@ -109,7 +109,7 @@ bool CUIPinProviderWx::Exec(int* result)
             error = 1003;
         }
     }
-    LogLeave("CUIPinProviderWx::Exec( %s )\n", error == 0 ? "TRUE" : "FALSE");
+    LogLeave("CUIPinProviderWx::Exec( %s )\n", TrueFalseCapitals(error == 0));
     return Report(error);
 }
 
