@@ -1,6 +1,7 @@
 #include "proxy/proxy.h"
 
 #include "common/log.h"
+#include "common/no_cancel.h"
 #include "pkcs11/p11_exception.h"
 #include "proxy/module_signature.h"
 #include "proxy/module_slots.h"
@@ -108,8 +109,8 @@ void CProxy::StopMonitor()
     CMutexPause letThemEnd(m_mutex);
     m_waits.Finish();
     if (monitor != nullptr && !monitor->HasEnded(kLongestEnd)) {
-        // This thread is in a call already, and so still has the mutex: a signal handler ends the program, for example.
-        // The monitor needs this object, and the call its module.
+        // It wants the mutex, which a long call has: of another thread, or of this one, when a signal handler ends the
+        // program, for example. The monitor needs this object, and the call its module.
         monitor.release();
         m_inUse = true;
     }
@@ -117,6 +118,7 @@ void CProxy::StopMonitor()
 
 void CProxy::Finalize(CK_VOID_PTR pReserved)
 {
+    CTNoCancel untilAllIsDone; // C_Initialize waits for it
     LogPrint(LOG_INFO, ">> Slot monitor\n");
     StopMonitor();
     LogPrint(LOG_INFO, "<< Stop monitor\n");

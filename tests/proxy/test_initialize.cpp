@@ -4,6 +4,8 @@
 #include "tests/proxy/proxy_host.h"
 
 #include <algorithm>
+#include <atomic>
+#include <thread>
 
 namespace {
 
@@ -54,6 +56,23 @@ TEST(Initialize, LeavesAModuleToWhoeverHasInitializedItBefore)
     EXPECT_EQ(CKR_OK, proxy->C_Finalize(nullptr));
     EXPECT_EQ(0, CountCalls(proxy.first, "C_Finalize"));
     EXPECT_EQ(1, CountCalls(proxy.second, "C_Finalize"));
+}
+
+TEST(Initialize, WorksAgainWhenAFinalizingThreadWasCancelled)
+{
+    std::atomic<bool> isInside{false};
+    CProxyHost proxy;
+    EXPECT_EQ(CKR_OK, proxy->C_Initialize(nullptr));
+    proxy.first->SetWork("C_Finalize", [&] {
+        isInside = true;
+        usleep(100000);
+    });
+    std::thread finalizing([&] { proxy->C_Finalize(nullptr); });
+    while (!isInside)
+        usleep(1000);
+    pthread_cancel(finalizing.native_handle());
+    finalizing.join();
+    EXPECT_EQ(CKR_OK, proxy->C_Initialize(nullptr));
 }
 
 TEST(Initialize, ReportsTheFirstModuleThatFails)
