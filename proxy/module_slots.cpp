@@ -20,10 +20,13 @@ std::vector<CK_SLOT_ID> GetSlotIds(CP11Module& module, CK_BBOOL tokenPresent)
     CK_ULONG count = 0;
     if (module.C_GetSlotList(tokenPresent, nullptr, &count) != CKR_OK)
         return {};
-    std::vector<CK_SLOT_ID> ids(count);
-    if (module.C_GetSlotList(tokenPresent, ids.data(), &count) != CKR_OK)
-        return {};
-    ids.resize(std::min(count, ids.size()));
+    std::vector<CK_SLOT_ID> ids;
+    CK_RV rv;
+    do {
+        ids.resize(count);
+        rv = module.C_GetSlotList(tokenPresent, ids.data(), &count);
+    } while (rv == CKR_BUFFER_TOO_SMALL && count > ids.size()); // a reader has come since
+    ids.resize(rv == CKR_OK ? std::min(count, ids.size()) : 0);
     return ids;
 }
 

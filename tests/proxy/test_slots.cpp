@@ -66,6 +66,19 @@ TEST(Slots, OfAllModulesAreOneList)
     EXPECT_EQ(CKR_TOKEN_NOT_PRESENT, proxy->C_GetTokenInfo(3, &token));
 }
 
+TEST(Slots, MayComeWhileTheyAreCounted)
+{
+    int calls = 0;
+    CProxyHost proxy;
+    proxy.first->SetSlots({{0, "Desk", "One"}});
+    proxy.first->SetWork("C_GetSlotList", [&] {
+        if (++calls == 2)
+            proxy.first->SetSlots({{0, "Desk", "One"}, {1, "Wall", "Two"}});
+    });
+    EXPECT_EQ(CKR_OK, proxy->C_Initialize(nullptr));
+    EXPECT_EQ((Slots{1, 2}), proxy.GetSlots(CK_TRUE));
+}
+
 TEST(Slots, AreCountedForShortLists)
 {
     CProxyHost proxy;

@@ -46,9 +46,12 @@ public:
         for (const fake_slot& slot : m_slots)
             if (!tokenPresent || !slot.label.empty())
                 ids.push_back(slot.id);
+        const CK_ULONG room = *pulCount;
+        *pulCount = ids.size();
+        if (pSlotList != nullptr && room < ids.size())
+            return CKR_BUFFER_TOO_SMALL;
         if (pSlotList != nullptr)
             std::copy(ids.begin(), ids.end(), pSlotList);
-        *pulCount = ids.size();
         return CKR_OK;
     }
 
