@@ -13,11 +13,7 @@ work=$(mktemp -d)
 trap 'rm -rf "$work"' EXIT
 export work module=$PWD/build/release/editions/k/libtalvokcm11.so simcard=$PWD/build/release/simcard
 
-# The service needs root for a place of its own.
-as_root=()
-[ "$(id -u)" = 0 ] || as_root=(sudo --preserve-env=work,module,simcard)
-
-"${as_root[@]}" build/release/simreader "Talvo Demo Reader" -- bash -euo pipefail -c '
+build/release/simreader "Talvo Demo Reader" -- bash -euo pipefail -c '
   # A card lies in the reader as long as its program runs.
   coproc card { exec "$simcard" ias --socket "$READER1"; }
   read -r greeting <&"${card[0]}"

@@ -47,6 +47,22 @@ std::string plistArray(const char* key, const std::vector<std::string>& values)
     return text + "</array>\n";
 }
 
+/// The service's folders are fixed, so it gets a view of the file system in which they are others. Whoever isn't root
+/// becomes it there.
+bool enterOwnNamespace()
+{
+    const uid_t user = geteuid();
+    const gid_t group = getegid();
+    if (unshare(CLONE_NEWNS | (user != 0 ? CLONE_NEWUSER : 0)) != 0)
+        return false;
+    if (user != 0) {
+        std::ofstream("/proc/self/setgroups") << "deny";
+        std::ofstream("/proc/self/uid_map") << "0 " << user << " 1";
+        std::ofstream("/proc/self/gid_map") << "0 " << group << " 1";
+    }
+    return mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
+}
+
 } // namespace
 
 /// All contexts of the PC/SC library write to one table of readers, without a lock.
@@ -97,20 +113,19 @@ void PcscService::start()
         runService(environment);
     waitFor("the PC/SC service", [this] {
         if (waitpid(m_process, nullptr, WNOHANG) == m_process)
-            throw std::runtime_error("the PC/SC service doesn't start: is this root?");
+            throw std::runtime_error("the PC/SC service doesn't start");
         return isRunning();
     });
 }
 
-/// In a mount namespace of its own, because the service's folders are fixed. It ends with its starter.
+/// It ends with its starter.
 void PcscService::runService(const std::vector<std::string>& environment) const
 {
     prctl(PR_SET_PDEATHSIG, SIGKILL);
     const std::string run = m_folder + "/run", drivers = m_folder + "/drivers", conf = m_folder + "/conf";
     const char* const arguments[] = {kProgram, "--foreground", "--critical", "--config", conf.c_str(), nullptr};
     const char* const variables[] = {environment[0].c_str(), environment[1].c_str(), nullptr};
-    if (unshare(CLONE_NEWNS) == 0 && mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
-        mount(run.c_str(), "/run", nullptr, MS_BIND, nullptr) == 0 &&
+    if (enterOwnNamespace() && mount(run.c_str(), "/run", nullptr, MS_BIND, nullptr) == 0 &&
         mount(drivers.c_str(), kDriverFolder, nullptr, MS_BIND, nullptr) == 0)
         execve(kProgram, const_cast<char* const*>(arguments), const_cast<char* const*>(variables));
     _exit(1);

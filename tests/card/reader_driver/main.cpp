@@ -13,7 +13,7 @@ namespace {
 constexpr char kHelp[] = R"(Usage: simreader [READER[=KEYPAD]]... [-- COMMAND [ARGUMENT]...]
 Starts a PC/SC service of its own with these readers plugged in, runs the command with it, and stops it again. Without a
 command it runs until the end of input. KEYPAD is 'direct', 'startfinish' or 'escape', for the ways in which readers with
-a keypad take a PIN. Needs root; the machine's own PC/SC service goes on undisturbed.
+a keypad take a PIN. The machine's own PC/SC service goes on undisturbed.
 
 The command finds in its environment
   PCSCLITE_CSOCK_NAME   where the service is: any PC/SC program goes there by itself
