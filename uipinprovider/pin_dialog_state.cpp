@@ -25,6 +25,13 @@ void SetText(wxControl* control, const wxString& text)
         control->SetLabelText(text);
 }
 
+/// Widens a control for a text that it has to hold: letters may be larger than the layout expects.
+void MakeRoom(wxControl* control, const wxControl* text)
+{
+    if (control != nullptr && text != nullptr)
+        control->SetMinSize(wxSize(std::max(control->GetMinWidth(), text->GetTextExtent(text->GetLabel()).x), -1));
+}
+
 /// A name that others have given; there may be room for its start only.
 void SetForeignText(wxStaticText* control, const std::string& text, const std::string& full)
 {
@@ -82,14 +89,10 @@ void CUIPinProviderWx::updateControls()
 
 void CUIPinProviderWx::updateDetails(const wxString& operationName)
 {
-    int width = 120;
     for (const bool isShown : {true, false}) { // the window keeps its width when the text changes
         showDetails(isShown);
-        if (m_controls.detailsLabel != nullptr)
-            width = std::max(width, m_controls.detailsLabel->GetBestSize().x);
+        MakeRoom(m_controls.detailsLabel, m_controls.detailsLabel);
     }
-    if (m_controls.detailsLabel != nullptr)
-        m_controls.detailsLabel->SetMinSize(wxSize(width, -1));
     SetText(m_controls.operationHeading, _("Operation"));
     SetText(m_controls.operationName, operationName);
 
@@ -102,8 +105,12 @@ void CUIPinProviderWx::updateDetails(const wxString& operationName)
 
     SetText(m_controls.cardHeading, _("Smart card"));
     SetText(m_controls.cardNumberCaption, _("Card number") + " :");
-    SetForeignText(m_controls.cardNumber, ToText(m_manager.load()->GetParamString(UI_PIN_PP_TOKEN_SN)));
     SetText(m_controls.readerCaption, _("Card reader") + " :");
+    wxControl* const captions[] = {m_controls.cardNumberCaption, m_controls.readerCaption};
+    for (wxControl* caption : captions)
+        for (const wxControl* text : captions)
+            MakeRoom(caption, text); // both alike
+    SetForeignText(m_controls.cardNumber, ToText(m_manager.load()->GetParamString(UI_PIN_PP_TOKEN_SN)));
     SetForeignText(m_controls.readerName, ToText(m_manager.load()->GetParamString(UI_PIN_PP_SLOT)));
 }
 

@@ -52,6 +52,7 @@ public:
 private:
     CToolkit()
     {
+        setenv("GDK_DPI_SCALE", "1.5", 1); // what has room with large letters has it with others
         wxApp::SetInstance(new wxApp);
         int argc = 0;
         wxEntryStart(argc, static_cast<char**>(nullptr));
