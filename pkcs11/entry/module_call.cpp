@@ -8,6 +8,7 @@ namespace {
 
 std::atomic<int> g_callsInside{0};
 std::atomic<bool> g_isShut{false};
+thread_local int t_callsInside = 0;
 
 } // namespace
 
@@ -23,14 +24,20 @@ CModuleCall::CModuleCall() : m_isAdmitted(!g_isShut)
     if (g_isShut) { // since
         --g_callsInside;
         m_isAdmitted = false;
+        return;
     }
+    ++t_callsInside;
 }
 
 CModuleCall::~CModuleCall()
 {
-    if (m_isAdmitted)
-        --g_callsInside;
+    if (!m_isAdmitted)
+        return;
+    --t_callsInside;
+    --g_callsInside;
 }
+
+bool CModuleCall::IsThisThreadInside() { return t_callsInside > 0; }
 
 bool ShutModule()
 {

@@ -16,6 +16,9 @@ public:
     /// False once the module is shut: then there are no globals, and no log.
     bool IsAdmitted() const { return m_isAdmitted; }
 
+    /// When a signal handler ends the program, for example.
+    static bool IsThisThreadInside();
+
 private:
     bool m_isAdmitted;
 };

@@ -34,6 +34,8 @@ __attribute__((constructor)) void ModuleAttach()
 
 __attribute__((destructor)) void ModuleDetach()
 {
+    if (CModuleCall::IsThisThreadInside())
+        return; // who knows in what state; the process is at its end
     g_bUnloading = 1;
     C_Finalize(nullptr);
     if (!ShutModule())

@@ -6,6 +6,8 @@
 #include "tests/support/exported_names.h"
 
 #include <atomic>
+#include <chrono>
+#include <csignal>
 #include <thread>
 
 TEST(Module, ExportsTheFunctionsOfPkcs11AndNothingElse)
@@ -58,6 +60,23 @@ TEST(Module, LetsThreadsOutBeforeItIsUnloaded)
                       return 0;
                   }))
             << row.where;
+}
+
+TEST(Module, DoesNotHoldUpAProgramThatEndsInsideACall)
+{
+    if (kHasThreadSanitizer)
+        GTEST_SKIP() << "it forbids what such programs do";
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(0, RunInChild([] {
+                  CScriptedHost module;
+                  module->C_Initialize(nullptr);
+                  signal(SIGALRM, [](int) { exit(0); }); // as programs do on Ctrl-C
+                  ualarm(50000, 0);
+                  CK_SLOT_ID slot;
+                  module->C_WaitForSlotEvent(0, &slot, nullptr);
+                  return 1;
+              }));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
 }
 
 TEST(Module, AnswersBeforeItIsInitialized)
