@@ -1,3 +1,4 @@
+#include "pkcs11/p11_exception.h"
 #include "pkcs11/slot.h"
 #include "pkcs11/token.h"
 #include "pkcs11/token_makers.h"
@@ -21,6 +22,8 @@ public:
     {
         unsigned long length = 0;
         const unsigned char* atr = m_cardConnection->GetATR(&length);
+        if (length == 0)
+            throw CP11Exception(CKR_DEVICE_REMOVED); // since
         SetString(TOKEN_A_LABEL, reinterpret_cast<const char*>(atr + length - 1), 1);
     }
 };
