@@ -38,7 +38,6 @@ function(talvo_module name)
   if(NOT TALVO_SANITIZE)
     target_link_options(${name} PRIVATE -Wl,-z,defs)
   endif()
-  install(TARGETS ${name} LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
 endfunction()
 
 # talvo_tests(name [LIBS library...]): one test program of every source file of this folder.
