@@ -97,9 +97,10 @@ void CP11Manager::OpenChannel()
         throw CP11Exception(CKR_GENERAL_ERROR);
     if (!channel->Open(CHANNEL_SCOPE_USER)) {
         UnregisterChannel(channel.get());
-        if (channel->IsOpen())
-            channel->Close(CHANNEL_CLOSE_DEFAULT);
+        const bool closed = !channel->IsOpen() || channel->Close(CHANNEL_CLOSE_DEFAULT);
         RemoveSlotsOf(channel.get()); // it may have reported some before it failed
+        if (!closed)
+            LeaveAlone(channel.release());
         throw CP11Exception(CKR_GENERAL_ERROR);
     }
     channel.release();

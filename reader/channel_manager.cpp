@@ -2,6 +2,8 @@
 #include "common/log.h"
 #include "reader/channel.h"
 
+#include <dlfcn.h>
+
 CChannelManager::CChannelManager() = default;
 
 CChannelManager::~CChannelManager() { freeChannels(CHANNEL_CLOSE_DEFAULT); }
@@ -42,13 +44,23 @@ bool CChannelManager::freeChannels(unsigned long mode)
     bool allClosed = true;
     while (m_channels.GetCount() > 0) {
         CChannel* channel = *m_channels.Begin();
-        if (channel->IsOpen() && !channel->Close(mode))
-            allClosed = false;
+        const bool closed = !channel->IsOpen() || channel->Close(mode);
+        allClosed = allClosed && closed;
         m_channels.Erase(m_channels.Begin());
         channel->m_manager = nullptr;
-        if (channel->m_auto)
+        if (!closed && mode != CHANNEL_CLOSE_FORCE)
+            LeaveAlone(channel);
+        else if (closed && channel->m_auto)
             delete channel;
     }
     LogLeave("CChannelManager::freeChannels( %s )\n", allClosed ? "OK" : "FAILED");
     return allClosed;
+}
+
+void CChannelManager::LeaveAlone(CChannel* channel)
+{
+    LogPrint(LOG_WARNING, "Channel(%p) is left alone, the service does not answer !\n", static_cast<void*>(channel));
+    Dl_info module;
+    if (dladdr(reinterpret_cast<void*>(&CChannelManager::LeaveAlone), &module) != 0)
+        dlopen(module.dli_fname, RTLD_NOW | RTLD_NOLOAD | RTLD_NODELETE);
 }

@@ -4,8 +4,8 @@
 #include "reader/pcsc_call.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cxxabi.h>
+#include <unistd.h>
 #include <winscard.h>
 
 namespace {
@@ -14,6 +14,7 @@ constexpr uint64_t kStartTimeout = 30000;
 constexpr uint64_t kServiceInterval = 1000;
 constexpr unsigned long kChangeTimeout = 1000; // a reader that comes between listing and waiting is seen after it
 constexpr uint64_t kLongestPause = 50;
+constexpr uint64_t kServicePatience = 3000;
 constexpr char kReaderNotification[] = "\\\\?PnP?\\Notification";
 
 /// These mean that there is no service, or none for us.
@@ -58,6 +59,33 @@ bool WasSwapped(unsigned long before, unsigned long now)
     return HasCard(before) && HasCard(now) && static_cast<uint16_t>((now >> 16) - (before >> 16)) >= 2;
 }
 
+/// Ends the monitor's wait for the service. On a thread of its own: it asks the service, which may hang.
+class CWaitCanceller final : public CTThread
+{
+public:
+    explicit CWaitCanceller(const std::atomic<long>& context) : m_context(context) { Start(); }
+    ~CWaitCanceller() override
+    {
+        Wait(kLongestPause);
+        Terminate();
+    }
+
+private:
+    uint64_t Entry() override
+    {
+        ForbidCancel();
+        // Does nothing when the monitor isn't waiting yet, hence again and again.
+        while (!IsStopRequested()) {
+            if (const long context = m_context)
+                CallService([&] { return SCardCancel(context); });
+            usleep(1000);
+        }
+        return 0;
+    }
+
+    const std::atomic<long>& m_context;
+};
+
 const char* GetEventText(unsigned long event)
 {
     switch (event) {
@@ -93,15 +121,18 @@ long CChannelPCSC::CChannelPCSCMonitor::Begin(unsigned long scope)
 
 bool CChannelPCSC::CChannelPCSCMonitor::End(uint64_t timeout)
 {
-    using Clock = std::chrono::steady_clock;
-    const auto deadline = Clock::now() + std::chrono::milliseconds(timeout);
     m_stop.Set();
-    // Cancelling does nothing when the thread isn't waiting for the service yet, hence again and again.
-    for (uint64_t pause = 1; IsRunning() && Clock::now() < deadline; pause = std::min(2 * pause, kLongestPause)) {
-        if (const long context = m_context)
-            SCardCancel(context);
-        Wait(pause);
+    {
+        CWaitCanceller canceller(m_context);
+        const uint64_t patience = std::min(timeout, kServicePatience);
+        Wait(patience);
+        if (m_isReporting)
+            Wait(timeout - patience);
     }
+    // A service that hangs holds the thread for ever. While it has no context yet, the PC/SC library is locked for the
+    // whole process, and would stay so: then the thread is left to wait.
+    if (IsRunning() && !m_isReporting && m_context.exchange(0) != 0)
+        Terminate();
     return !IsRunning();
 }
 
@@ -131,8 +162,10 @@ uint64_t CChannelPCSC::CChannelPCSCMonitor::Entry()
         } catch (...) {
             LogPrint(LOG_ERROR, "The PCSC monitor starts again after an exception !\n");
         }
+        m_isReporting = false;
         m_readers.clear();
-        LogPcscResult("SCardReleaseContext", SCardReleaseContext(m_context.exchange(0)));
+        LogPcscResult("SCardReleaseContext", CallService([&] { return SCardReleaseContext(m_context); }));
+        m_context = 0;
         m_stop.Wait(kServiceInterval);
     }
     return 0;
@@ -279,5 +312,7 @@ void CChannelPCSC::CChannelPCSCMonitor::Report(const Reader& reader, unsigned lo
     if (m_channel.IsStopping())
         return;
     LogPrint(LOG_INFO, "Reader ['%s'] -> %s\n", reader.name.c_str(), GetEventText(event));
+    m_isReporting = true;
     m_channel.RaiseEvent(reader.name.c_str(), event);
+    m_isReporting = false;
 }

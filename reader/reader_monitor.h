@@ -14,7 +14,7 @@ public:
     /// missing is none, because the monitor waits for it.
     long Begin(unsigned long scope);
 
-    /// Asks the thread to end; false when it hasn't within the time.
+    /// Asks the thread to end; false when it hasn't within the time. Less time when it hangs with the service.
     bool End(uint64_t timeout);
 
     /// True in an event handler.
@@ -50,5 +50,6 @@ private:
 
     std::atomic<long> m_context{0};
     std::vector<Reader> m_readers;
-    bool m_findsReaders = true; // those that are there from the start are found; later ones only connect
+    std::atomic<bool> m_isReporting{false}; // and so at work for the manager
+    bool m_findsReaders = true;             // those that are there from the start are found; later ones only connect
 };

@@ -140,6 +140,10 @@ void PcscService::stop()
     m_process = -1;
 }
 
+void PcscService::freeze() { kill(m_process, SIGSTOP); }
+
+void PcscService::thaw() { kill(m_process, SIGCONT); }
+
 std::string PcscService::fileOf(const std::string& reader, const char* ending) const
 {
     const auto found = std::find(m_readers.begin(), m_readers.end(), reader);

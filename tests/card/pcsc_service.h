@@ -22,6 +22,9 @@ public:
     void stop();
     /// Readers that were plugged in still are.
     void start();
+    /// From then on it takes connections, and never answers.
+    void freeze();
+    void thaw();
 
     /// Returns the name that the service gives to the reader, once it is there.
     std::string plug(const std::string& reader = "Test Reader", PinPadMode mode = PinPadMode::None);

@@ -93,3 +93,17 @@ TEST(ModuleEvents, TellOfCards)
         EXPECT_EQ(0u, program.WaitForEvent());
     EXPECT_EQ(Slots(), program.GetSlots(CK_TRUE));
 }
+
+TEST(ModuleEvents, EndThoughTheServiceHangs)
+{
+    PcscService service({"Desk"});
+    service.plug("Desk");
+    CWatchingProgram program(CARD_MODULE);
+    service.freeze();
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(CKR_OK, program->C_Finalize(nullptr));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+    service.thaw();
+    EXPECT_EQ(CKR_OK, program->C_Initialize(nullptr));
+    EXPECT_EQ(Slots({0}), program.GetSlots(CK_FALSE));
+}
