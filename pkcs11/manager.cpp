@@ -2,6 +2,7 @@
 
 #include "common/configurator.h"
 #include "common/linux/process_info.h"
+#include "common/no_cancel.h"
 #include "editions/edition.h"
 #include "pkcs11/init_args.h"
 #include "pkcs11/log_frame.h"
@@ -127,6 +128,7 @@ void CP11Manager::Initialize(const void* pInitArgs)
 
 void CP11Manager::Finalize(const void* pReserved, bool force)
 {
+    CTNoCancel untilAllIsDone; // half a finalisation would be worse than a late end of the thread
     CLogFrame("CP11Manager::Finalize", "%p,%s", pReserved, force ? "FORCE" : "DEFAULT").Run([&] {
         if (force) {
             LogPrint(LOG_DEBUG, "RefCounter = %d\n", static_cast<int>(m_refCounter));

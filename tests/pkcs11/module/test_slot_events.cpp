@@ -120,6 +120,20 @@ TEST_F(SlotEvents, EndForAllWaitingThreadsWithFinalize)
     }
 }
 
+TEST_F(SlotEvents, ComeAgainAfterAFinalizingThreadWasCancelled)
+{
+    std::future<CK_RV> waiting = WaitOnThread();
+    std::thread([&] {
+        pthread_cancel(pthread_self());
+        module->C_Finalize(nullptr);
+    }).join();
+    EXPECT_EQ(CKR_CRYPTOKI_NOT_INITIALIZED, waiting.get());
+    EXPECT_EQ(CKR_OK, module->C_Initialize(nullptr));
+    module.Play(kSecondReader, EVT_CHANNEL_READER_CONNECTED);
+    CK_SLOT_ID slot = 0;
+    EXPECT_EQ(CKR_OK, module->C_WaitForSlotEvent(0, &slot, nullptr));
+}
+
 TEST_F(SlotEvents, ShowInTheInformationOfSlots)
 {
     CK_SLOT_INFO info;
