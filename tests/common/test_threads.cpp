@@ -36,6 +36,14 @@ private:
     std::function<void(CWorker&)> m_work;
 };
 
+/// As every thread of the product does it.
+class CWaitingWorker final : public CWorker
+{
+public:
+    using CWorker::CWorker;
+    ~CWaitingWorker() override { Wait(1000); }
+};
+
 } // namespace
 
 TEST(Event, IsConsumedByOneWaitOrStaysSet)
@@ -148,7 +156,7 @@ TEST(Thread, MayBeDestroyedWhileItEnds)
 TEST(Thread, MayBeDestroyedByAThreadThatIsCancelled)
 {
     std::thread([] {
-        CWorker worker([](CWorker&) { usleep(10000); });
+        CWaitingWorker worker([](CWorker&) { usleep(10000); });
         worker.Start();
         pthread_cancel(pthread_self()); // would end the process inside the destructor
     }).join();
