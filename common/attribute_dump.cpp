@@ -1,5 +1,6 @@
 #include "common/attribute_store.h"
 #include "common/hex_text.h"
+#include "common/log.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -30,7 +31,7 @@ void DumpValue(FILE* file, int width, const CAttribute& attribute)
         fprintf(file, "%*s0x%.2x ( %d )\n", width, "", attribute.GetByte(), attribute.GetByte());
         break;
     case ATTR_TYPE_BOOL:
-        fprintf(file, "%*s%s\n", width, "", attribute.GetBool() ? "TRUE" : "FALSE");
+        fprintf(file, "%*s%s\n", width, "", TrueFalseCapitals(attribute.GetBool()));
         break;
     case ATTR_TYPE_INT:
         fprintf(file, "%*s0x%.8x ( %d )\n", width, "", attribute.GetInt(), attribute.GetInt());

@@ -52,6 +52,7 @@ void LogDump(uint64_t level, const void* data, size_t size);
 /// How results and switches appear in the log.
 constexpr const char* TrueFalse(bool value) { return value ? "true" : "false"; }
 constexpr const char* TrueFalseCapitals(bool value) { return value ? "TRUE" : "FALSE"; }
+constexpr const char* OkFailed(bool value) { return value ? "OK" : "FAILED"; }
 
 /// The line of a method's entry, "Class::Method(args)\n"; what follows is indented.
 void LogEnter(const char* format, ...) __attribute__((format(printf, 1, 2)));

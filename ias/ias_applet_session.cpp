@@ -38,7 +38,7 @@ bool c_ias_applet::authenticate_mutually(int key_set, c_ias_aes_provider* provid
         get_sm_provider()->end_session();
 
     c_ias_mutual_auth authentication(*keys);
-    uint8_t serial[kIasSerialLength];
+    uint8_t serial[kCplcSerialLength];
     uint8_t challenge[kIasChallengeLength];
     if (!get_card_serial(serial) || !get_challenge(challenge, sizeof challenge))
         return false;

@@ -144,7 +144,7 @@ bool c_ias_card::key_map_item_update(uint8_t index, const c_ias_key_info* key, u
         require(key != nullptr && key->get_byte(kKeyReference, &item.key_reference), kErrorInvalidParameter);
         provide_key_map();
         require(index < m_key_map.size(), kErrorNotFound);
-        select_root_file(m_applet, kLayoutKeyMap);
+        select_sized_root_file(m_applet, kLayoutKeyMap);
         const uint8_t bytes[kItemSize] = {item.key_reference, item.flags};
         const bool written = m_applet.update_binary(index * kItemSize, sizeof bytes, bytes);
         if (!written)

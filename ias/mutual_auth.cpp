@@ -6,7 +6,7 @@
 #include <functional>
 
 bool c_ias_mutual_auth::make_proof(const uint8_t (&challenge)[kIasChallengeLength],
-                                   const uint8_t (&serial)[kIasSerialLength], uint8_t (&proof)[kProofLength])
+                                   const uint8_t (&serial)[kCplcSerialLength], uint8_t (&proof)[kProofLength])
 {
     static_assert(sizeof m_shares + kIasMacLength == kProofLength);
     memcpy(m_shares.to.challenge, challenge, sizeof challenge);

@@ -3,9 +3,9 @@
 #pragma once
 
 #include "ias/aes_provider.h"
+#include "ias/card_data.h"
 
 constexpr size_t kIasChallengeLength = 8;
-constexpr size_t kIasSerialLength = 8;
 
 class c_ias_mutual_auth
 {
@@ -19,7 +19,7 @@ public:
     c_ias_mutual_auth& operator=(const c_ias_mutual_auth&) = delete;
 
     /// What the host answers to the card's challenge. False when there are no random numbers.
-    bool make_proof(const uint8_t (&challenge)[kIasChallengeLength], const uint8_t (&serial)[kIasSerialLength],
+    bool make_proof(const uint8_t (&challenge)[kIasChallengeLength], const uint8_t (&serial)[kCplcSerialLength],
                     uint8_t (&proof)[kProofLength]);
 
     /// Checks the card's proof, and begins the session that both have agreed on.
@@ -29,7 +29,7 @@ private:
     struct s_party
     {
         uint8_t challenge[kIasChallengeLength];
-        uint8_t serial[kIasSerialLength];
+        uint8_t serial[kCplcSerialLength];
     };
     struct s_shares
     {

@@ -31,6 +31,13 @@ uint16_t select_root_file(c_ias_applet& applet, uint32_t key)
     return size;
 }
 
+void select_sized_root_file(c_ias_applet& applet, uint32_t key)
+{
+    const uint16_t id = get_expected_file_id(key);
+    const uint8_t path[] = {static_cast<uint8_t>(id >> 8), static_cast<uint8_t>(id)};
+    require(applet.select_file_path(path, sizeof path), applet);
+}
+
 void read_root_file(c_ias_applet& applet, uint32_t key, CBuffer& content)
 {
     const uint16_t size = select_root_file(applet, key);
@@ -39,8 +46,6 @@ void read_root_file(c_ias_applet& applet, uint32_t key, CBuffer& content)
 
 void read_root_file(c_ias_applet& applet, uint32_t key, uint64_t length, CBuffer& content)
 {
-    const uint16_t id = get_expected_file_id(key);
-    const uint8_t path[] = {static_cast<uint8_t>(id >> 8), static_cast<uint8_t>(id)};
-    require(applet.select_file_path(path, sizeof path), applet);
+    select_sized_root_file(applet, key);
     require(applet.read_binary(0, length, content), applet);
 }

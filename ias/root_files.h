@@ -11,6 +11,8 @@ uint16_t get_expected_file_id(uint32_t key);
 void select_master_file(c_ias_applet& applet);
 /// Returns its size.
 uint16_t select_root_file(c_ias_applet& applet, uint32_t key);
+/// When the size is known, it takes a command less.
+void select_sized_root_file(c_ias_applet& applet, uint32_t key);
 /// All of it.
 void read_root_file(c_ias_applet& applet, uint32_t key, CBuffer& content);
 /// When the length is known, it takes a command less.

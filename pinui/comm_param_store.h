@@ -2,8 +2,8 @@
 #pragma once
 
 #include "common/attribute_store.h"
+#include "common/last_error.h"
 
-#include <atomic>
 #include <cstdint>
 
 // Parameters of a client and of a server.
@@ -11,7 +11,7 @@ constexpr uint64_t COMM_PARAM_CLIENT_PATH = 1;    // text: the channel to connec
 constexpr uint64_t COMM_PARAM_CLIENT_TIMEOUT = 2; // number: milliseconds for connecting
 constexpr uint64_t COMM_PARAM_SERVER_PATH = 10;   // text: the channel to serve
 
-class CCommParamStore
+class CCommParamStore : public CLastError
 {
 public:
     virtual ~CCommParamStore() = default;
@@ -22,20 +22,9 @@ public:
     uint64_t GetParamLong(uint64_t id, bool* found = nullptr) const { return m_params.GetULong(id, found); }
     const char* GetParamString(uint64_t id, bool* found = nullptr) const { return m_params.GetString(id, found); }
 
-    /// 0 after a success. For reporting: an operation's own result tells whether it worked.
-    uint64_t GetLastError() const { return m_lastError; }
-
 protected:
     CCommParamStore() = default;
 
-    /// Keeps the reason and gives the operation's result.
-    bool Report(uint64_t error)
-    {
-        m_lastError = error;
-        return error == 0;
-    }
-
 private:
     CAttributeStore m_params;
-    std::atomic<uint64_t> m_lastError{0};
 };

@@ -93,8 +93,7 @@ bool CCommProtocol::BuildAttributeList(const CAttributeStore* list, TLV& out)
     if (list == nullptr || list->GetCount() == 0)
         return true;
     TLV entries;
-    uint32_t index = ~0u;
-    while (const CAttribute* attribute = list->GetNext(index)) {
+    for (const CAttribute* attribute : *list) {
         TLV entry;
         if (!entry.AppendLong(COMM_TAG_ATTRIBUTE_ID, static_cast<uint32_t>(attribute->GetId())) ||
             !entry.AppendLong(COMM_TAG_ATTRIBUTE_TYPE, attribute->GetType()) || !AppendValue(*attribute, entry) ||

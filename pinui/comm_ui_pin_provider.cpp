@@ -262,8 +262,7 @@ void CCommUIPinProvider::Announce(uint64_t event)
 
 void CCommUIPinProvider::TakeValues(const CAttributeStore& values, int* result)
 {
-    uint32_t index = ~0u;
-    while (const CAttribute* value = values.GetNext(index)) {
+    for (const CAttribute* value : values) {
         const uint64_t id = value->GetId();
         if (result != nullptr && id == UI_PIN_PP_SHOW_RESULT) {
             *result = static_cast<int>(value->GetULong());

@@ -115,10 +115,10 @@ void CPinProgramProcess::Finish(uint32_t pause, int patience)
     LogPrint(LOG_INFO, ">> Wait for process %d\n", m_id);
     int status = 0;
     pid_t ended = 0;
-    for (int pass = 0; ended == 0 && pass <= patience + kMaxKills; ++pass) {
+    for (int pass = 0;; ++pass) {
         ended = waitpid(m_id, &status, WNOHANG);
         LogPrint(LOG_INFO, "waitpid = %d\n", ended);
-        if (ended != 0)
+        if (ended != 0 || pass == patience + kMaxKills)
             break;
         if (pass < patience)
             LogPrint(LOG_INFO, "Parent waiting for process %d %d second(s).\n", m_id, pass);

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "common/attribute_store.h"
+#include "common/last_error.h"
 #include "common/mutex.h"
 #include "pinui/ui_pin_params.h"
 
@@ -14,7 +15,7 @@ class CUIToken;
 
 /// Order of use: parameters and bindings, Init, Show, Final; then the entered values are read. Operations are false on
 /// failure and leave the reason as last error. Parameters may be used from several threads.
-class CUIPinManagerCore
+class CUIPinManagerCore : public CLastError
 {
 public:
     CUIPinManagerCore();
@@ -63,15 +64,7 @@ public:
     virtual bool OnOK();
     virtual bool OnCancel();
 
-    uint64_t GetLastError() const { return m_lastError; }
-
 protected:
-    /// Keeps the reason and gives the operation's result.
-    bool Report(uint64_t error)
-    {
-        m_lastError = error;
-        return error == 0;
-    }
     CUIPinProvider* GetProvider() const { return m_provider; }
     CUIToken* GetToken() const { return m_token; }
 
@@ -100,5 +93,4 @@ private:
     std::atomic<CUIToken*> m_token{nullptr};
     std::atomic<uint64_t> m_role{0}; // 0: the operation tells whose value it is
     std::atomic<CUIPinProvider*> m_provider{nullptr};
-    std::atomic<uint64_t> m_lastError{0};
 };

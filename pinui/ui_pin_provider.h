@@ -1,13 +1,15 @@
 /// What shows a PIN dialog.
 #pragma once
 
+#include "common/last_error.h"
+
 #include <atomic>
 #include <cstdint>
 
 class CUIPinManagerCore;
 
 /// This base is the silent provider: it shows no window, and fails with error 50 when it isn't silent.
-class CUIPinProvider
+class CUIPinProvider : public CLastError
 {
 public:
     explicit CUIPinProvider(bool silent);
@@ -28,21 +30,12 @@ public:
     virtual void OnEvent(uint64_t id, const char* text);
     virtual void OnEvent(uint64_t id, const void* data, uint64_t length);
 
-    uint64_t GetLastError() const { return m_lastError; }
     bool IsSilent() const { return m_silent; }
     void SetSilent(bool silent) { m_silent = silent; }
 
 protected:
-    /// Keeps the reason and gives the operation's result.
-    bool Report(uint64_t error)
-    {
-        m_lastError = error;
-        return error == 0;
-    }
-
     std::atomic<CUIPinManagerCore*> m_manager{nullptr};
 
 private:
     std::atomic<bool> m_silent;
-    std::atomic<uint64_t> m_lastError{0};
 };

@@ -1,6 +1,7 @@
 /// The arguments of a PKCS#11 call as the log shows them: "0x00000001,0x7ffd0c3a2b10,0x00000004".
 #pragma once
 
+#include "common/log.h"
 #include "pkcs11/cryptoki.h"
 
 #include <cstddef>
@@ -26,7 +27,7 @@ private:
         if constexpr (std::is_pointer_v<T>)
             Append("%s%p", comma, reinterpret_cast<const void*>(value));
         else if constexpr (std::is_same_v<T, CK_BBOOL>)
-            Append("%sCK_%s", comma, value ? "TRUE" : "FALSE");
+            Append("%sCK_%s", comma, TrueFalseCapitals(value));
         else
             Append("%s0x%.8lx", comma, static_cast<unsigned long>(value));
     }

@@ -187,7 +187,7 @@ void CP11Manager::GetInfo(CK_INFO* pInfo) const
 
 void CP11Manager::GetSlotList(CK_BBOOL tokenPresent, CK_SLOT_ID* pSlotList, CK_ULONG* pulCount)
 {
-    CLogFrame("CP11Manager::GetSlotList", "CK_%s,%p,%p", tokenPresent ? "TRUE" : "FALSE", static_cast<void*>(pSlotList),
+    CLogFrame("CP11Manager::GetSlotList", "CK_%s,%p,%p", TrueFalseCapitals(tokenPresent), static_cast<void*>(pSlotList),
               static_cast<void*>(pulCount))
         .Run([&] {
             CTMutexLocker lock(m_mutex);

@@ -93,7 +93,7 @@ void CP11Object::DumpValue(const CAttribute& attribute) const
     else if (IsNumberKind(kind))
         LogPrint(LOG_DEBUG, "0x%.8x ( %d )\n", static_cast<uint32_t>(number), static_cast<int32_t>(number));
     else if (kind == P11_KIND_BOOL)
-        LogPrint(LOG_DEBUG, "%s\n", attribute.GetByte() ? "TRUE" : "FALSE");
+        LogPrint(LOG_DEBUG, "%s\n", TrueFalseCapitals(attribute.GetByte()));
     else if (kind == P11_KIND_STRING)
         LogPrint(LOG_DEBUG, "%s\n", attribute.GetString() ? attribute.GetString() : "");
     else if (kind == P11_KIND_MECH_ARRAY)

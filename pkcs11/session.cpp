@@ -4,6 +4,16 @@
 #include "pkcs11/slot.h"
 #include "pkcs11/token.h"
 
+namespace {
+
+template <typename Context>
+void Replace(const char* method, std::unique_ptr<Context>& held, std::unique_ptr<Context> context)
+{
+    CLogFrame(method, "%p", static_cast<void*>(context.get())).Run([&] { held = std::move(context); });
+}
+
+} // namespace
+
 CP11Session::CP11Session(CP11Token* token, CK_ULONG id) : m_token(token)
 {
     CLogFrame("CP11Session::CP11Session", "%p,0x%.8lx", static_cast<void*>(token), id).Run([&] {
@@ -31,7 +41,7 @@ void CP11Session::GetInfo(CK_SESSION_INFO* pInfo) const
 
 CP11Object* CP11Session::GetObject(CK_OBJECT_HANDLE hObject, bool mustExist) const
 {
-    return CLogFrame("CP11Session::GetObject", "0x%.8lx,%s", hObject, mustExist ? "true" : "false")
+    return CLogFrame("CP11Session::GetObject", "0x%.8lx,%s", hObject, TrueFalse(mustExist))
         .ReturnsAs("CP11Token::GetObject")
         .Run([&]() -> CP11Object* {
             for (CP11Object* object : m_objects)
@@ -107,37 +117,27 @@ void CP11Session::releaseObjects()
 
 void CP11Session::DigestCtxSet(std::unique_ptr<CDigest> context)
 {
-    CLogFrame("CP11Session::DigestCtxSet", "%p", static_cast<void*>(context.get())).Run([&] {
-        m_digestContext = std::move(context);
-    });
+    Replace("CP11Session::DigestCtxSet", m_digestContext, std::move(context));
 }
 
 void CP11Session::SignCtxSet(std::unique_ptr<CKeyContext> context)
 {
-    CLogFrame("CP11Session::SignCtxSet", "%p", static_cast<void*>(context.get())).Run([&] {
-        m_signContext = std::move(context);
-    });
+    Replace("CP11Session::SignCtxSet", m_signContext, std::move(context));
 }
 
 void CP11Session::VerifyCtxSet(std::unique_ptr<CKeyContext> context)
 {
-    CLogFrame("CP11Session::VerifyCtxSet", "%p", static_cast<void*>(context.get())).Run([&] {
-        m_verifyContext = std::move(context);
-    });
+    Replace("CP11Session::VerifyCtxSet", m_verifyContext, std::move(context));
 }
 
 void CP11Session::EncryptCtxSet(std::unique_ptr<CKeyContext> context)
 {
-    CLogFrame("CP11Session::EncryptCtxSet", "%p", static_cast<void*>(context.get())).Run([&] {
-        m_encryptContext = std::move(context);
-    });
+    Replace("CP11Session::EncryptCtxSet", m_encryptContext, std::move(context));
 }
 
 void CP11Session::DecryptCtxSet(std::unique_ptr<CKeyContext> context)
 {
-    CLogFrame("CP11Session::DecryptCtxSet", "%p", static_cast<void*>(context.get())).Run([&] {
-        m_decryptContext = std::move(context);
-    });
+    Replace("CP11Session::DecryptCtxSet", m_decryptContext, std::move(context));
 }
 
 void CP11Session::SetEncryptedPin(const void* bytes, CK_ULONG length)

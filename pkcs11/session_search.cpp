@@ -14,10 +14,9 @@ void LogTemplate(const CP11Template& wanted)
     for (CAttribute* attribute : wanted.GetAttributes()) {
         LogPrint(LOG_DEBUG, "%s : [ 0x%.8lx ( %d ) ]\n", GetCkaName(attribute->GetId()), attribute->GetSize(),
                  static_cast<int>(attribute->GetSize()));
-        g_pLogger->IncreaseIndent();
+        const CLogIndent deeper;
         DumpAttributeValue(LOG_DEBUG, attribute->GetId(), wanted.GetULong(CKA_CLASS), attribute->GetValue(),
                            attribute->GetSize());
-        g_pLogger->DecreaseIndent();
     }
 }
 

@@ -53,15 +53,14 @@ CP11Session* CP11Token::GetSession(CK_SESSION_HANDLE hSession) const
 
 CP11Session* CP11Token::GetSession(CK_OBJECT_HANDLE hObject, bool mustExist) const
 {
-    return CLogFrame("CP11Token::GetSession", "0x%.8lx,%s", hObject, mustExist ? "true" : "false")
-        .Run([&]() -> CP11Session* {
-            for (CP11Session* session : m_sessions)
-                if (session->GetObject(hObject, false) != nullptr)
-                    return session;
-            if (mustExist)
-                throw CP11Exception(CKR_OBJECT_HANDLE_INVALID);
-            return nullptr;
-        });
+    return CLogFrame("CP11Token::GetSession", "0x%.8lx,%s", hObject, TrueFalse(mustExist)).Run([&]() -> CP11Session* {
+        for (CP11Session* session : m_sessions)
+            if (session->GetObject(hObject, false) != nullptr)
+                return session;
+        if (mustExist)
+            throw CP11Exception(CKR_OBJECT_HANDLE_INVALID);
+        return nullptr;
+    });
 }
 
 CP11Object* CP11Token::FindObject(CK_OBJECT_HANDLE hObject) const

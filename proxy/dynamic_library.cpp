@@ -14,7 +14,7 @@ constexpr uint32_t kErrorText = 0x4;
 constexpr uint32_t kAllReferences = 0x80000000 | kOneReference;
 constexpr uint32_t kEverything = kAllReferences | kName | kErrorText;
 
-const char* ToResultText(uint64_t error) { return error == LIBRARY_OK ? "TRUE" : "FALSE"; }
+const char* ToResultText(uint64_t error) { return TrueFalseCapitals(error == LIBRARY_OK); }
 
 } // namespace
 

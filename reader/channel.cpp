@@ -119,7 +119,7 @@ CChannelLocker::CChannelLocker(CChannel* channel, CCardConnection* connection, b
     : m_channel(channel), m_connection(connection), m_held(false)
 {
     LogEnter("CChannelLocker::CChannelLocker(%p,%p,%s)\n", static_cast<void*>(channel), static_cast<void*>(connection),
-             lock ? "true" : "false");
+             TrueFalse(lock));
     m_held = lock && channel != nullptr && connection != nullptr && channel->BeginExclusive(connection);
     LogLeave("CChannelLocker::CChannelLocker( )\n");
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/byte_buffer.h"
+#include "common/last_error.h"
 #include "common/list.h"
 
 #include <atomic>
@@ -87,7 +88,7 @@ private:
 class CChannelManager;
 
 /// The base answers every operation with false or null. Failures leave their reason in GetLastError.
-class CChannel
+class CChannel : public CLastError
 {
 public:
     CChannel() : CChannel(0, "") {}
@@ -116,7 +117,6 @@ public:
     const char* GetName() const { return m_name; }
     unsigned long GetType() const { return m_type; }
     unsigned long GetId() const { return m_id; }
-    unsigned long GetLastError() const { return m_lastError; }
     /// Of the last successful Connect.
     std::string GetReaderName() const;
 
@@ -130,12 +130,6 @@ protected:
     CChannelManager* GetManager() const { return m_manager; }
     void RaiseEvent(const char* readerName, unsigned long event);
 
-    /// The result is true for 0, which is success.
-    bool SetLastError(unsigned long error)
-    {
-        m_lastError = error;
-        return error == 0;
-    }
     void SetReaderName(const char* readerName);
     void SetStopping(bool stopping) { m_stopping = stopping; }
 
@@ -147,7 +141,6 @@ private:
     unsigned long m_id = 0;
     bool m_auto = false;
     std::atomic<CChannelManager*> m_manager{nullptr};
-    std::atomic<unsigned long> m_lastError{0};
     std::atomic<bool> m_stopping{false};
 
     mutable std::mutex m_readerNameLock;

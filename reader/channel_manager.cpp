@@ -24,7 +24,7 @@ bool CChannelManager::RegisterChannel(CChannel* channel, bool automatic)
         if (channel->m_id == 0)
             channel->m_id = ++m_lastChannelId;
     }
-    LogLeave("CChannelManager::RegisterChannel( %s )\n", registered ? "OK" : "FAILED");
+    LogLeave("CChannelManager::RegisterChannel( %s )\n", OkFailed(registered));
     return registered;
 }
 
@@ -34,7 +34,7 @@ bool CChannelManager::UnregisterChannel(CChannel* channel)
     const bool found = m_channels.Remove(channel);
     if (found)
         channel->m_manager = nullptr;
-    LogLeave("CChannelManager::UnregisterChannel( %s )\n", found ? "OK" : "FAILED");
+    LogLeave("CChannelManager::UnregisterChannel( %s )\n", OkFailed(found));
     return found;
 }
 
@@ -53,7 +53,7 @@ bool CChannelManager::freeChannels(unsigned long mode)
         else if (closed && channel->m_auto)
             delete channel;
     }
-    LogLeave("CChannelManager::freeChannels( %s )\n", allClosed ? "OK" : "FAILED");
+    LogLeave("CChannelManager::freeChannels( %s )\n", OkFailed(allClosed));
     return allClosed;
 }
 

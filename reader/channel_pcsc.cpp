@@ -41,8 +41,8 @@ bool CChannelPCSC::Open(unsigned long scope)
             Close(CHANNEL_CLOSE_FORCE);
         }
     }
-    const bool opened = SetLastError(error);
-    LogLeave("CChannelPCSC::Open( %s )\n", opened ? "OK" : "FAILED");
+    const bool opened = Report(error);
+    LogLeave("CChannelPCSC::Open( %s )\n", OkFailed(opened));
     return opened;
 }
 
@@ -60,8 +60,8 @@ bool CChannelPCSC::Close(unsigned long mode)
             LogPrint(LOG_INFO, "The PCSC monitor now INACTIVE.\n");
     }
     EndLateConnectors();
-    SetLastError(closed ? SCARD_S_SUCCESS : SCARD_E_TIMEOUT);
-    LogLeave("CChannelPCSC::Close( %s )\n", closed ? "OK" : "FAILED");
+    Report(closed ? SCARD_S_SUCCESS : SCARD_E_TIMEOUT);
+    LogLeave("CChannelPCSC::Close( %s )\n", OkFailed(closed));
     return closed;
 }
 
@@ -100,7 +100,7 @@ CCardConnection* CChannelPCSC::Connect(const char* readerName, unsigned long sha
             error = SCARD_E_NO_MEMORY;
         }
     }
-    SetLastError(error);
+    Report(error);
     LogLeave("CChannelPCSC::Connect( %p )\n", static_cast<void*>(connection));
     return connection;
 }

@@ -17,25 +17,22 @@ long CallConnection(CCardConnection* connection, const Operation& operation)
     return SCARD_E_INVALID_PARAMETER;
 }
 
-const char* GetResultText(bool result) { return result ? "OK" : "FAILED"; }
-
 } // namespace
 
 bool CChannelPCSC::Disconnect(CCardConnection* connection, unsigned long disposition)
 {
     LogEnter("CChannelPCSC::Disconnect(%p,0x%.8lx)\n", static_cast<void*>(connection), disposition);
-    const bool result = SetLastError(
-        CallConnection(connection, [&](CCardConnectionPCSC& card) { return card.Disconnect(disposition); }));
-    LogLeave("CChannelPCSC::Disconnect( %s )\n", GetResultText(result));
+    const bool result =
+        Report(CallConnection(connection, [&](CCardConnectionPCSC& card) { return card.Disconnect(disposition); }));
+    LogLeave("CChannelPCSC::Disconnect( %s )\n", OkFailed(result));
     return result;
 }
 
 bool CChannelPCSC::Reconnect(CCardConnection* connection)
 {
     LogEnter("CChannelPCSC::Reconnect(%p)\n", static_cast<void*>(connection));
-    const bool result =
-        SetLastError(CallConnection(connection, [](CCardConnectionPCSC& card) { return card.Reconnect(); }));
-    LogLeave("CChannelPCSC::Reconnect( %s )\n", GetResultText(result));
+    const bool result = Report(CallConnection(connection, [](CCardConnectionPCSC& card) { return card.Reconnect(); }));
+    LogLeave("CChannelPCSC::Reconnect( %s )\n", OkFailed(result));
     return result;
 }
 
@@ -43,8 +40,8 @@ bool CChannelPCSC::BeginExclusive(CCardConnection* connection)
 {
     LogEnter("CChannelPCSC::BeginExclusive(%p)\n", static_cast<void*>(connection));
     const bool result =
-        SetLastError(CallConnection(connection, [](CCardConnectionPCSC& card) { return card.BeginTransaction(); }));
-    LogLeave("CChannelPCSC::BeginExclusive( %s )\n", GetResultText(result));
+        Report(CallConnection(connection, [](CCardConnectionPCSC& card) { return card.BeginTransaction(); }));
+    LogLeave("CChannelPCSC::BeginExclusive( %s )\n", OkFailed(result));
     return result;
 }
 
@@ -52,8 +49,8 @@ bool CChannelPCSC::EndExclusive(CCardConnection* connection)
 {
     LogEnter("CChannelPCSC::EndExclusive(%p)\n", static_cast<void*>(connection));
     const bool result =
-        SetLastError(CallConnection(connection, [](CCardConnectionPCSC& card) { return card.EndTransaction(); }));
-    LogLeave("CChannelPCSC::EndExclusive( %s )\n", GetResultText(result));
+        Report(CallConnection(connection, [](CCardConnectionPCSC& card) { return card.EndTransaction(); }));
+    LogLeave("CChannelPCSC::EndExclusive( %s )\n", OkFailed(result));
     return result;
 }
 
@@ -61,9 +58,9 @@ bool CChannelPCSC::Transmit(CCardConnection* connection, const CBuffer& command,
 {
     LogEnter("CChannelPCSC::Transmit(%p,%p,%p)\n", static_cast<void*>(connection), static_cast<const void*>(&command),
              static_cast<void*>(&answer));
-    const bool result = SetLastError(
-        CallConnection(connection, [&](CCardConnectionPCSC& card) { return card.Transmit(command, answer); }));
-    LogLeave("CChannelPCSC::Transmit( %s )\n", GetResultText(result));
+    const bool result =
+        Report(CallConnection(connection, [&](CCardConnectionPCSC& card) { return card.Transmit(command, answer); }));
+    LogLeave("CChannelPCSC::Transmit( %s )\n", OkFailed(result));
     return result;
 }
 
@@ -71,8 +68,8 @@ bool CChannelPCSC::Control(CCardConnection* connection, unsigned long code, cons
 {
     LogEnter("CChannelPCSC::Control(%p,0x%.8lx,%p,%p)\n", static_cast<void*>(connection), code,
              static_cast<const void*>(&in), static_cast<void*>(&out));
-    const bool result = SetLastError(
-        CallConnection(connection, [&](CCardConnectionPCSC& card) { return card.Control(code, in, out); }));
-    LogLeave("CChannelPCSC::Control( %s )\n", GetResultText(result));
+    const bool result =
+        Report(CallConnection(connection, [&](CCardConnectionPCSC& card) { return card.Control(code, in, out); }));
+    LogLeave("CChannelPCSC::Control( %s )\n", OkFailed(result));
     return result;
 }

@@ -47,11 +47,11 @@ CPinPad::CPinPad(CChannel* channel, CCardConnection* connection)
 {
     LogEnter("CPinPad::CPinPad(%p,%p)\n", static_cast<void*>(channel), static_cast<void*>(connection));
     if (channel == nullptr || connection == nullptr || channel->GetType() != CHANNEL_TYPE_PCSC) {
-        m_lastError = PINPAD_ERROR_BAD_ARGUMENT;
+        Report(PINPAD_ERROR_BAD_ARGUMENT);
     } else {
         m_features.resize(kPinPadFeatureCount);
         unsigned long count = kPinPadFeatureCount;
-        m_lastError = getFeatures(channel, connection, m_features.data(), &count);
+        Report(getFeatures(channel, connection, m_features.data(), &count));
     }
     LogLeave("CPinPad::CPinPad( )\n");
 }
@@ -67,12 +67,6 @@ CPinPad::~CPinPad()
 bool CPinPad::CheckPinPad(CChannel* channel, CCardConnection* connection, CPinPadConfig* config)
 {
     return CPinPad(channel, connection).IsPinPad(config);
-}
-
-bool CPinPad::SetLastError(unsigned long error)
-{
-    m_lastError = error;
-    return error == 0;
 }
 
 bool CPinPad::HasFeatures(std::initializer_list<int> features) const
@@ -91,8 +85,8 @@ bool CPinPad::IsPinPad(CPinPadConfig* config)
                                    FEATURE_MODIFY_PIN_FINISH, FEATURE_GET_KEY_PRESSED}) ||
                       HasFeatures({FEATURE_VERIFY_PIN_DIRECT, FEATURE_MODIFY_PIN_DIRECT});
     const bool wanted = config == nullptr || strlen(name) <= 1 || config->IsSpeEnabled(name);
-    const bool result = SetLastError(able && wanted ? 0 : PINPAD_ERROR_NOT_SUPPORTED);
-    LogLeave("CPinPad::IsPinPad( %s )\n", result ? "true" : "false");
+    const bool result = Report(able && wanted ? 0 : PINPAD_ERROR_NOT_SUPPORTED);
+    LogLeave("CPinPad::IsPinPad( %s )\n", TrueFalse(result));
     return result;
 }
 
@@ -114,8 +108,8 @@ bool CPinPad::Init(unsigned long operation, CPinPadDataHandler* dataHandler)
     const unsigned long error = Prepare(operation, dataHandler);
     if (error != 0 && error != PINPAD_ERROR_RUNNING)
         m_structure.Clear();
-    const bool result = SetLastError(error);
-    LogLeave("CPinPad::Init( %s )\n", result ? "true" : "false");
+    const bool result = Report(error);
+    LogLeave("CPinPad::Init( %s )\n", TrueFalse(result));
     return result;
 }
 
@@ -187,8 +181,8 @@ bool CPinPad::Do(CPinPadProcessHandler* processHandler)
     else
         error = Start(processHandler);
     if (error != 0)
-        m_lastError = error;
-    LogLeave("CPinPad::Do( %s )\n", error == 0 ? "true" : "false");
+        Report(error);
+    LogLeave("CPinPad::Do( %s )\n", TrueFalse(error == 0));
     return error == 0;
 }
 
@@ -199,7 +193,7 @@ unsigned long CPinPad::Start(CPinPadProcessHandler* processHandler)
         name = m_connection->GetReaderName();
     CPinPad_Reader(name.c_str()).Modify(m_operation, m_structure.GetData());
 
-    m_lastError = 0; // from here on the thread's
+    Report(0); // from here on the thread's
     m_started = true;
     const unsigned long error = m_thread->Begin(processHandler);
     if (error != 0)
@@ -229,11 +223,11 @@ bool CPinPad::Final(int* outcome, bool force)
         m_structure.Clear();
         m_started = false;
     } else {
-        m_lastError = PINPAD_ERROR_NOT_STARTED;
+        Report(PINPAD_ERROR_NOT_STARTED);
     }
     if (outcome != nullptr)
         *outcome = result;
-    LogLeave("CPinPad::Final( %s )\n", started ? "true" : "false");
+    LogLeave("CPinPad::Final( %s )\n", TrueFalse(started));
     return started;
 }
 

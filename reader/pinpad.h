@@ -94,7 +94,7 @@ constexpr unsigned long kPinPadFeatureCount = 20;
 
 /// The PIN pad of one reader: Init prepares an entry, Do starts it on a thread of its own, Final waits for its end.
 /// Cancel and IsActive may be called from any thread.
-class CPinPad
+class CPinPad : public CLastError
 {
 public:
     /// Reads the reader's features; GetLastError tells how that went.
@@ -126,13 +126,10 @@ public:
     /// The structure for an application that drives the reader itself; it stays the pad's. Null on failure.
     uint8_t* GetDataExternalCall(unsigned long operation, CPinPadDataHandler* dataHandler, unsigned long* size);
 
-    unsigned long GetLastError() const { return m_lastError; }
-
 private:
     class CPinPadThread;
 
     bool HasFeatures(std::initializer_list<int> features) const;
-    bool SetLastError(unsigned long error);
     bool IsVerify() const;
     unsigned long Prepare(unsigned long operation, CPinPadDataHandler* dataHandler);
     unsigned long FillStructure();
@@ -140,8 +137,7 @@ private:
 
     CChannel* const m_channel;
     CCardConnection* const m_connection;
-    std::vector<uint32_t> m_features; // empty when the reader told none
-    std::atomic<unsigned long> m_lastError{0};
+    std::vector<uint32_t> m_features; // empty when there was no reader to ask
 
     // The entry.
     unsigned long m_operation = 0;

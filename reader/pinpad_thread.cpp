@@ -50,12 +50,12 @@ uint64_t CPinPad::CPinPadThread::Entry()
         if (locker.IsHeld())
             RunEntries();
         else
-            m_pad.SetLastError(m_pad.m_channel->GetLastError());
+            m_pad.Report(m_pad.m_channel->GetLastError());
         Report(PINPAD_EVENT_END, m_entriesDone);
     } catch (const abi::__forced_unwind&) {
         throw;
     } catch (...) {
-        m_pad.SetLastError(SCARD_E_UNEXPECTED);
+        m_pad.Report(SCARD_E_UNEXPECTED);
     }
     return 0;
 }
@@ -123,7 +123,7 @@ void CPinPad::CPinPadThread::FollowKeys()
         if (!Call(FEATURE_GET_KEY_PRESSED, CBuffer(), key))
             return;
         if (key.GetLength() != 1) {
-            m_pad.SetLastError(PINPAD_ERROR_BAD_DATA);
+            m_pad.Report(PINPAD_ERROR_BAD_DATA);
             return;
         }
         if (key.GetData()[0] != kNoKey) {
@@ -162,7 +162,7 @@ bool CPinPad::CPinPadThread::TakeKey(uint8_t key)
         Report(PINPAD_EVENT_KEY, event);
         return false;
     default:
-        m_pad.SetLastError(PINPAD_ERROR_BAD_DATA);
+        m_pad.Report(PINPAD_ERROR_BAD_DATA);
         return false;
     }
     Report(PINPAD_EVENT_KEY, event);
@@ -174,7 +174,7 @@ bool CPinPad::CPinPadThread::Call(int feature, const CBuffer& in, CBuffer& answe
     const bool called =
         CallPinPadFeature(m_pad.m_channel, m_pad.m_connection, feature, m_pad.m_features[feature], in, answer);
     if (!called)
-        m_pad.SetLastError(m_pad.m_channel->GetLastError());
+        m_pad.Report(m_pad.m_channel->GetLastError());
     return called;
 }
 
@@ -184,7 +184,7 @@ bool CPinPad::CPinPadThread::JudgeAnswer(CBuffer& answer)
     if (status >> 8 == 0x61) { // it waits on the card; whatever a PIN brings comes in one part
         const uint8_t getResponse[] = {0x00, 0xC0, 0x00, 0x00, static_cast<uint8_t>(status)};
         if (!m_pad.m_channel->Transmit(m_pad.m_connection, CBuffer(getResponse, sizeof getResponse, true), answer)) {
-            m_pad.SetLastError(m_pad.m_channel->GetLastError());
+            m_pad.Report(m_pad.m_channel->GetLastError());
             return false;
         }
         status = ReadStatus(answer);
@@ -195,7 +195,7 @@ bool CPinPad::CPinPadThread::JudgeAnswer(CBuffer& answer)
     }
     const bool again = JudgeStatus(status);
     if (m_outcome != PINPAD_RESULT_OK)
-        Report(PINPAD_EVENT_STATUS, static_cast<uint32_t>(m_outcome.load()));
+        Report(PINPAD_EVENT_STATUS, static_cast<uint32_t>(m_outcome));
     return again;
 }
 
@@ -225,7 +225,7 @@ bool CPinPad::CPinPadThread::JudgeStatus(unsigned status)
         m_outcome = PINPAD_RESULT_BAD_LENGTH;
         return true;
     default:
-        m_pad.SetLastError(status == 0x6B80 ? PINPAD_ERROR_BAD_ARGUMENT : SCARD_E_UNEXPECTED);
+        m_pad.Report(status == 0x6B80 ? PINPAD_ERROR_BAD_ARGUMENT : SCARD_E_UNEXPECTED);
         return false;
     }
 }

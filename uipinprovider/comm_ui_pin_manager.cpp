@@ -202,10 +202,13 @@ uint32_t CCommUIPinManager::cmd_show(CAttributeStore& list)
     if (!Show(&result)) {
         status = GetFailure();
     } else {
-        list.SetULong(UI_PIN_PP_SHOW_RESULT, static_cast<uint32_t>(result));
+        // A response without its values would pass for empty ones.
+        bool isWhole = list.SetULong(UI_PIN_PP_SHOW_RESULT, static_cast<uint32_t>(result));
         if (GetParamLong(UI_PIN_PP_DEVICE_TYPE) != UI_PIN_PP_DEVICE_PINPAD)
             for (uint64_t id : {UI_PIN_PP_VALUE_CURRENT, UI_PIN_PP_VALUE_NEW})
-                CopyParam(id, list);
+                isWhole = isWhole && (FindParam(id) == nullptr || CopyParam(id, list));
+        if (!isWhole)
+            status = COMM_STATUS_NO_MEMORY;
     }
     LogLeave("CCommUIPinManager::cmd_show( 0x%.8x -> %s )\n", status, TrueFalseCapitals(status == COMM_STATUS_OK));
     return status;

@@ -35,12 +35,6 @@ const char* FindNewFault(const pin_dialog_mode& mode, std::string_view value, st
 
 } // namespace
 
-std::string_view TrimValue(const void* value, size_t room)
-{
-    const std::string_view whole(static_cast<const char*>(value), room);
-    return whole.substr(0, whole.find_last_not_of('\0') + 1);
-}
-
 entry_verdict CheckEntry(const pin_dialog_mode& mode, const entered_values& entered, bool isNewEdited)
 {
     const auto& [current, fresh, confirmation] = entered.values;

@@ -25,8 +25,5 @@ struct entry_verdict
     status_line status;
 };
 
-/// A value without the zeros that fill its room.
-std::string_view TrimValue(const void* value, size_t room);
-
 /// What is wrong with the new value comes first while one of its fields is edited; otherwise the current value does.
 entry_verdict CheckEntry(const pin_dialog_mode& mode, const entered_values& entered, bool isNewEdited);

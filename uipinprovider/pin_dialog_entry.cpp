@@ -72,7 +72,8 @@ void CUIPinProviderWx::validateEntry(bool isNewEdited)
     for (const EPinEntry entry : {PIN_ENTRY_CURRENT, PIN_ENTRY_NEW, PIN_ENTRY_CONFIRMATION}) {
         const value_room value = getValue(entry);
         if (m_controls.entries[entry].field != nullptr)
-            entered.values[entry] = TrimValue(value.data, value.size);
+            entered.values[entry] =
+                std::string_view(reinterpret_cast<const char*>(value.data), GetValueLength(value.data, value.size));
     }
 
     const bool isCacheUsed = hasCacheFlag(UI_PIN_PP_FLAG_CACHE_VALID) && m_controls.cacheOption != nullptr &&

@@ -109,9 +109,7 @@ void CUIPinProviderWx::OnCancelClick(wxCommandEvent&)
     const bool accepted = m_manager.load()->OnCancel();
     if (accepted) {
         m_entryTimer.Stop();
-        bool areTriesKnown;
-        const uint64_t tries = m_manager.load()->GetParamLong(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS, &areTriesKnown);
-        endRun(areTriesKnown && tries == 0 ? UI_PIN_PP_RESULT_LOCKED : UI_PIN_PP_RESULT_CANCEL);
+        endRun(getTriesLeft() == 0 ? UI_PIN_PP_RESULT_LOCKED : UI_PIN_PP_RESULT_CANCEL);
     }
     LogLeave("CUIPinProviderWx::OnCancelClick( %s )\n", TrueFalseCapitals(accepted));
 }

@@ -64,8 +64,9 @@ private:
     template <typename Control, typename... Args>
     Control* Make(wxWindow* parent, const Args&... args);
     wxStaticBitmap* MakeImage(const char* name) { return Make<wxStaticBitmap>(m_window, GetBitmapResource(name)); }
-    wxStaticText* MakeText(const wxFont& font, int width = -1);
-    wxStaticText* MakeForeignText();
+    wxStaticText* MakeText(const wxFont& font, int width = -1, long style = 0);
+    /// Names that others give may be long; they don't widen the window.
+    wxStaticText* MakeForeignText() { return MakeText(m_textFont, 1, wxST_ELLIPSIZE_END); }
     wxButton* MakeButton(const wxColour& background);
     wxWindow* MakeLine(wxSizer* rows, const char* name);
 
@@ -104,20 +105,10 @@ Control* CLayout::Make(wxWindow* parent, const Args&... args)
     return control.release();
 }
 
-wxStaticText* CLayout::MakeText(const wxFont& font, int width)
+wxStaticText* CLayout::MakeText(const wxFont& font, int width, long style)
 {
-    auto* text = Make<wxStaticText>(m_window, wxEmptyString, wxDefaultPosition, wxSize(width, -1));
+    auto* text = Make<wxStaticText>(m_window, wxEmptyString, wxDefaultPosition, wxSize(width, -1), style);
     text->SetFont(font);
-    text->SetForegroundColour(*wxBLACK);
-    return text;
-}
-
-/// Names that others give may be long; they don't widen the window.
-wxStaticText* CLayout::MakeForeignText()
-{
-    auto* text =
-        Make<wxStaticText>(m_window, wxEmptyString, wxDefaultPosition, wxSize(1, -1), long{wxST_ELLIPSIZE_END});
-    text->SetFont(m_textFont);
     text->SetForegroundColour(*wxBLACK);
     return text;
 }

@@ -1,6 +1,8 @@
 #include "pkcs11/entry/module_call.h"
 
 #include "common/linux/forked_child.h"
+#include "common/logger.h"
+#include "pkcs11/cryptoki.h"
 
 #include <unistd.h>
 
@@ -9,8 +11,22 @@ namespace {
 std::atomic<int> g_callsInside{0};
 std::atomic<bool> g_isShut{false};
 thread_local int t_callsInside = 0;
+CLogger* g_logger = nullptr;
+
+/// Lets no new calls in and waits for the others, who have little to do after C_Finalize. False when there still are
+/// some after half a second.
+bool ShutModule()
+{
+    constexpr int kLongestWait = 500; // milliseconds
+    g_isShut = true;
+    for (int i = 0; i < kLongestWait && g_callsInside > 0; ++i)
+        usleep(1000);
+    return g_callsInside <= 0;
+}
 
 } // namespace
+
+int g_bUnloading = 0;
 
 CModuleCall::CModuleCall() : m_isAdmitted(!g_isShut)
 {
@@ -37,13 +53,24 @@ CModuleCall::~CModuleCall()
     --g_callsInside;
 }
 
-bool CModuleCall::IsThisThreadInside() { return t_callsInside > 0; }
-
-bool ShutModule()
+void OpenModuleLog(std::unique_ptr<CLogger> log, const char* name, const char* version)
 {
-    constexpr int kLongestWait = 500; // milliseconds
-    g_isShut = true;
-    for (int i = 0; i < kLongestWait && g_callsInside > 0; ++i)
-        usleep(1000);
-    return g_callsInside <= 0;
+    g_logger = log.release();
+    g_pLogger = g_logger;
+    LogPrint(LOG_INFO, "%s v.%s - DLL_PROCESS_ATTACH\n", name, version);
+}
+
+void DetachModule(const char* name, void (*freeGlobals)())
+{
+    if (t_callsInside > 0)
+        return; // a signal handler ends the program, perhaps: who knows in what state
+    g_bUnloading = 1;
+    C_Finalize(nullptr);
+    if (!ShutModule())
+        return; // whoever is still inside needs everything
+    freeGlobals();
+    LogPrint(LOG_INFO, "%s - DLL_PROCESS_DETACH\n", name);
+    g_pLogger = nullptr;
+    delete g_logger; // closes it
+    g_logger = nullptr;
 }

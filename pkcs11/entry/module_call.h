@@ -1,6 +1,10 @@
 /// Who is inside a loaded module: its load and unload hooks, and those who fork, must know.
 #pragma once
 
+#include <memory>
+
+class CLogger;
+
 /// One call of an exported function, from its first line to its last. Programs end with threads inside the module: the
 /// unload hook lets them out before it takes the globals away.
 class CModuleCall
@@ -16,16 +20,17 @@ public:
     /// False once the module is shut: then there are no globals, and no log.
     bool IsAdmitted() const { return m_isAdmitted; }
 
-    /// When a signal handler ends the program, for example.
-    static bool IsThisThreadInside();
-
 private:
     bool m_isAdmitted;
 };
 
-/// For after C_Finalize, when nobody has much to do inside: lets no new calls in and waits for the others. False when
-/// there still are some after half a second.
-bool ShutModule();
+/// Set while the unload hook runs.
+extern int g_bUnloading;
+
+/// For the load hook: the log that the settings ask for, or null.
+void OpenModuleLog(std::unique_ptr<CLogger> log, const char* name, const char* version);
+/// All that the unload hook does.
+void DetachModule(const char* name, void (*freeGlobals)());
 
 /// Each module's own. In a child process the locks may have owners that exist no more, and connections are the
 /// parent's. There the module begins with new objects, as if it had never been initialised, and leaves the old ones

@@ -7,7 +7,6 @@ CTMutex* g_pP11Mutex = nullptr;
 CP11Manager* g_pP11Manager = nullptr;
 CBlob* g_pModulePath = nullptr;
 CBlob* g_pConfigPath = nullptr;
-int g_bUnloading = 0;
 
 namespace {
 

@@ -10,8 +10,6 @@ extern CTMutex* g_pP11Mutex;
 extern CP11Manager* g_pP11Manager;
 extern CBlob* g_pModulePath;
 extern CBlob* g_pConfigPath;
-/// Set while the unload hook runs; C_Finalize is then forced.
-extern int g_bUnloading;
 
 void InitModuleGlobals();
 void FreeModuleGlobals();

@@ -11,15 +11,10 @@
 
 namespace {
 
-CLogger* g_logger = nullptr;
-
 __attribute__((constructor)) void ModuleAttach()
 {
-    g_bUnloading = 0;
     InitModuleGlobals();
-    g_logger = InitLogFromConfig(kEdition.configPath).release();
-    g_pLogger = g_logger;
-    LogPrint(LOG_INFO, "%s v.%s - DLL_PROCESS_ATTACH\n", kEdition.moduleName, kEdition.moduleVersion);
+    OpenModuleLog(InitLogFromConfig(kEdition.configPath), kEdition.moduleName, kEdition.moduleVersion);
 
     *g_pConfigPath = kEdition.configPath;
     Dl_info module;
@@ -32,19 +27,6 @@ __attribute__((constructor)) void ModuleAttach()
         LogPrint(LOG_INFO, "Process : %s\n", program);
 }
 
-__attribute__((destructor)) void ModuleDetach()
-{
-    if (CModuleCall::IsThisThreadInside())
-        return; // who knows in what state; the process is at its end
-    g_bUnloading = 1;
-    C_Finalize(nullptr);
-    if (!ShutModule())
-        return; // whoever is still inside needs everything
-    FreeModuleGlobals();
-    LogPrint(LOG_INFO, "%s - DLL_PROCESS_DETACH\n", kEdition.moduleName);
-    g_pLogger = nullptr;
-    delete g_logger; // closes it
-    g_logger = nullptr;
-}
+__attribute__((destructor)) void ModuleDetach() { DetachModule(kEdition.moduleName, FreeModuleGlobals); }
 
 } // namespace

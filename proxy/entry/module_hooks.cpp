@@ -14,8 +14,6 @@ constexpr char kName[] = "talvoproxyp11";
 constexpr char kVersion[] = "1.9.24.0521";
 constexpr size_t kOptionsOfLog = kLogOptions - 1; // dumps have no limit here
 
-CLogger* g_logger = nullptr;
-
 void RemoveAll(std::string& text, std::string_view part)
 {
     for (size_t at = 0; (at = text.find(part, at)) != text.npos;)
@@ -42,27 +40,11 @@ proxy_location FindLocation(const void* ownFunction)
 
 __attribute__((constructor)) void ModuleAttach()
 {
-    g_bUnloading = 0;
     // From this file only, whatever stands beside the proxy.
-    g_logger = InitLogFromConfig(kProxyConfig, "LogP11", kOptionsOfLog).release();
-    g_pLogger = g_logger;
-    LogPrint(LOG_INFO, "%s v.%s - DLL_PROCESS_ATTACH\n", kName, kVersion);
+    OpenModuleLog(InitLogFromConfig(kProxyConfig, "LogP11", kOptionsOfLog), kName, kVersion);
     InitProxyGlobals(FindLocation(reinterpret_cast<void*>(&ModuleAttach)));
 }
 
-__attribute__((destructor)) void ModuleDetach()
-{
-    if (CModuleCall::IsThisThreadInside())
-        return; // who knows in what state; the process is at its end
-    g_bUnloading = 1;
-    C_Finalize(nullptr);
-    if (!ShutModule())
-        return; // whoever is still inside needs everything
-    FreeProxyGlobals();
-    LogPrint(LOG_INFO, "%s - DLL_PROCESS_DETACH\n", kName);
-    g_pLogger = nullptr;
-    delete g_logger; // closes it
-    g_logger = nullptr;
-}
+__attribute__((destructor)) void ModuleDetach() { DetachModule(kName, FreeProxyGlobals); }
 
 } // namespace

@@ -4,7 +4,6 @@
 #include "pkcs11/entry/module_call.h"
 
 CProxy* g_pProxy = nullptr;
-int g_bUnloading = 0;
 
 void InitProxyGlobals(proxy_location location)
 {

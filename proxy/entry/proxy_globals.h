@@ -4,8 +4,6 @@
 #include "proxy/proxy.h"
 
 extern CProxy* g_pProxy;
-/// Set while the unload hook runs.
-extern int g_bUnloading;
 
 void InitProxyGlobals(proxy_location location);
 void FreeProxyGlobals();

@@ -127,6 +127,6 @@ bool CardPlug::receiveAll(uint8_t* data, size_t size)
 
 bool CardPlug::send(const Bytes& answer)
 {
-    const Bytes frame = Bytes{static_cast<uint8_t>(answer.size() >> 8), static_cast<uint8_t>(answer.size())} + answer;
+    const Bytes frame = twoBytes(answer.size()) + answer;
     return ::send(m_socket, frame.data(), frame.size(), MSG_NOSIGNAL) == static_cast<ssize_t>(frame.size());
 }

@@ -21,8 +21,6 @@ constexpr uint16_t kBadPlace = 0x6B80;
 constexpr uint8_t kNoKey = 0x00;
 constexpr uint8_t kDigit = 0x2B;
 
-Bytes statusWord(uint16_t status) { return {static_cast<uint8_t>(status >> 8), static_cast<uint8_t>(status)}; }
-
 uint8_t codeOf(char key)
 {
     switch (key) {
@@ -104,14 +102,14 @@ bool PinPad::isEscape(const Bytes& command)
 std::optional<Bytes> PinPad::escape(const Bytes& command, const Card& card)
 {
     if (m_mode != PinPadMode::Escape)
-        return statusWord(0x6E00);
+        return twoBytes(0x6E00);
     const uint8_t feature = command[3];
     if (feature == FEATURE_CCID_ESC_COMMAND)
-        return bytesOf("Escape pad") + statusWord(0x9000);
+        return bytesOf("Escape pad") + twoBytes(0x9000);
     if (feature == 0)
-        return features() + statusWord(0x9000);
+        return features() + twoBytes(0x9000);
     return perform(feature, slice(command, kCommandHeader, command.size() - kCommandHeader), card)
-        .value_or(statusWord(0x6D00));
+        .value_or(twoBytes(0x6D00));
 }
 
 std::optional<Bytes> PinPad::perform(uint8_t feature, const Bytes& in, const Card& card)
@@ -138,7 +136,7 @@ std::optional<Bytes> PinPad::perform(uint8_t feature, const Bytes& in, const Car
         return finish(card);
     case FEATURE_ABORT:
         m_structure.clear();
-        return statusWord(m_end != 0 ? m_end : kCancelled);
+        return twoBytes(m_end != 0 ? m_end : kCancelled);
     default:
         return Bytes{16, 2, 7, 0}; // of the display: 16 characters, 2 lines
     }
@@ -186,7 +184,7 @@ Bytes PinPad::finish(const Card& card)
     if (m_end == 0)
         m_end = m_entries.size() > m_entriesWanted ? placePins() : kTimedOut;
     const Bytes command = std::exchange(m_structure, {});
-    return m_end != 0 ? statusWord(m_end) : card(command);
+    return m_end != 0 ? twoBytes(m_end) : card(command);
 }
 
 /// Leaves the card's command in m_structure; or tells why the card must not see it.

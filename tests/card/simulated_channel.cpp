@@ -124,7 +124,7 @@ bool SimulatedChannel::Open(unsigned long scope)
     {
         std::lock_guard<std::mutex> lock(m_lock);
         if (m_isOpen)
-            return SetLastError(SCARD_S_SUCCESS);
+            return Report(SCARD_S_SUCCESS);
         m_isOpen = true;
         SetStopping(false);
         for (const auto& [name, reader] : m_readers) {
@@ -137,7 +137,7 @@ bool SimulatedChannel::Open(unsigned long scope)
         m_thread = std::thread([this] { deliverEvents(); });
     }
     waitForEvents();
-    return SetLastError(SCARD_S_SUCCESS);
+    return Report(SCARD_S_SUCCESS);
 }
 
 bool SimulatedChannel::Close(unsigned long mode)
@@ -145,13 +145,13 @@ bool SimulatedChannel::Close(unsigned long mode)
     {
         std::lock_guard<std::mutex> lock(m_lock);
         if (!m_isOpen)
-            return SetLastError(SCARD_S_SUCCESS);
+            return Report(SCARD_S_SUCCESS);
         m_isOpen = false;
         SetStopping(true);
         m_eventsChanged.notify_all();
     }
     m_thread.join();
-    return SetLastError(SCARD_S_SUCCESS);
+    return Report(SCARD_S_SUCCESS);
 }
 
 bool SimulatedChannel::IsOpen()
@@ -173,7 +173,7 @@ CCardConnection* SimulatedChannel::Connect(const char* readerName, unsigned long
     unsigned long error = reader ? SCARD_E_NO_SMARTCARD : SCARD_E_UNKNOWN_READER;
     if (card)
         error = protocols & protocolOf(card->atr()) ? reader->connect(card.get()) : SCARD_E_PROTO_MISMATCH;
-    if (!SetLastError(error))
+    if (!Report(error))
         return nullptr;
     SetReaderName(readerName);
     return new Connection(readerName, reader, card);
@@ -185,7 +185,7 @@ SimulatedChannel::Connection* SimulatedChannel::check(CCardConnection* connectio
     auto* ours = dynamic_cast<Connection*>(connection);
     if (ours != nullptr && ours->reader)
         return ours;
-    SetLastError(SCARD_E_INVALID_PARAMETER);
+    Report(SCARD_E_INVALID_PARAMETER);
     return nullptr;
 }
 
@@ -195,14 +195,14 @@ bool SimulatedChannel::Disconnect(CCardConnection* connection, unsigned long dis
     if (ours == nullptr)
         return false;
     ours->disconnect(disposition);
-    return SetLastError(SCARD_S_SUCCESS);
+    return Report(SCARD_S_SUCCESS);
 }
 
 bool SimulatedChannel::Reconnect(CCardConnection* connection)
 {
     Connection* ours = check(connection);
     if (ours == nullptr ||
-        !SetLastError(ours->GetCardStatus() == CARD_STATUS_PRESENT ? SCARD_S_SUCCESS : SCARD_W_REMOVED_CARD))
+        !Report(ours->GetCardStatus() == CARD_STATUS_PRESENT ? SCARD_S_SUCCESS : SCARD_W_REMOVED_CARD))
         return false;
     ours->CardReset(ours->GetProtocol());
     return true;
@@ -211,13 +211,13 @@ bool SimulatedChannel::Reconnect(CCardConnection* connection)
 bool SimulatedChannel::BeginExclusive(CCardConnection* connection)
 {
     Connection* ours = check(connection);
-    return ours != nullptr && SetLastError(ours->reader->begin(ours, ours->card.get(), m_otherProgram));
+    return ours != nullptr && Report(ours->reader->begin(ours, ours->card.get(), m_otherProgram));
 }
 
 bool SimulatedChannel::EndExclusive(CCardConnection* connection)
 {
     Connection* ours = check(connection);
-    return ours != nullptr && SetLastError(ours->reader->end(ours));
+    return ours != nullptr && Report(ours->reader->end(ours));
 }
 
 /// The card may have left by itself.
@@ -237,7 +237,7 @@ bool SimulatedChannel::Transmit(CCardConnection* connection, const CBuffer& comm
     Bytes received;
     const unsigned long error = ours->reader->transmit(ours, ours->card.get(), toBytes(command), received);
     answer = toBuffer(received);
-    return SetLastError(afterCommand(*ours, error));
+    return Report(afterCommand(*ours, error));
 }
 
 bool SimulatedChannel::Control(CCardConnection* connection, unsigned long code, const CBuffer& in, CBuffer& out)
@@ -249,7 +249,7 @@ bool SimulatedChannel::Control(CCardConnection* connection, unsigned long code, 
     const unsigned long error = afterCommand(
         *ours, ours->reader->control(ours, ours->card.get(), static_cast<uint32_t>(code), toBytes(in), received));
     if (received.size() > out.GetLength())
-        return SetLastError(SCARD_E_INSUFFICIENT_BUFFER);
+        return Report(SCARD_E_INSUFFICIENT_BUFFER);
     out = toBuffer(received);
-    return SetLastError(error);
+    return Report(error);
 }

@@ -48,7 +48,10 @@ TEST(IasCard, ContainersNameTheirKeys)
     }
 
     // A container whose key is gone keeps its flags without "valid".
-    ASSERT_TRUE(again.verifyPin() && again.card.key_map_item_update(5, key, kKeyMapExchange));
+    ASSERT_TRUE(again.verifyPin());
+    again.watched->takeCommands();
+    ASSERT_TRUE(again.card.key_map_item_update(5, key, kKeyMapExchange));
+    EXPECT_EQ("A4 D6", again.watched->takeCommands());
     EXPECT_TRUE(again.card.key_map_item_find(5, &key, &flags, false));
     EXPECT_EQ(nullptr, key);
     EXPECT_EQ(kKeyMapExchange, flags);

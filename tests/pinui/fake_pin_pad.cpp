@@ -15,16 +15,15 @@ bool CPinPad::HasCapability(unsigned long id) const { return id == g_fakePinPad.
 bool CPinPad::Init(unsigned long operation, CPinPadDataHandler*)
 {
     g_fakePinPad.operation = operation;
-    m_lastError = g_fakePinPad.initError;
-    return m_lastError == 0;
+    return Report(g_fakePinPad.initError);
 }
 
 bool CPinPad::Do(CPinPadProcessHandler* processHandler)
 {
-    m_lastError = g_fakePinPad.doError;
-    if (m_lastError == 0 && g_fakePinPad.play)
+    const bool started = Report(g_fakePinPad.doError);
+    if (started && g_fakePinPad.play)
         g_fakePinPad.play(*processHandler);
-    return m_lastError == 0;
+    return started;
 }
 
 bool CPinPad::IsActive() const { return g_fakePinPad.isActive; }

@@ -1,7 +1,8 @@
 /// What a module lets others see.
 #pragma once
 
-#include <cstdio>
+#include "tests/support/read_command.h"
+
 #include <set>
 #include <sstream>
 #include <string>
@@ -9,14 +10,8 @@
 /// Each with its version, like "C_Login@@V0.1".
 inline std::set<std::string> GetExportedNames(const std::string& module)
 {
-    FILE* symbols = popen(("nm -D --defined-only " + module).c_str(), "r");
-    std::string text;
-    for (int ch; (ch = getc(symbols)) != EOF;)
-        text += static_cast<char>(ch);
-    pclose(symbols);
-
     std::set<std::string> names;
-    std::istringstream lines(text);
+    std::istringstream lines(ReadCommand("nm -D --defined-only " + module));
     for (std::string address, kind, name; lines >> address >> kind >> name;)
         names.insert(name);
     return names;

@@ -1,23 +1,14 @@
 /// An X server for tests that look at windows, and the hands of the person before it. Needs xvfb and xdotool.
 #pragma once
 
+#include "tests/support/read_command.h"
+
 #include <cctype>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <initializer_list>
 #include <string>
-
-/// What a command writes to its standard output.
-inline std::string ReadCommand(const std::string& command)
-{
-    std::string text;
-    FILE* output = popen(command.c_str(), "r");
-    for (int c; (c = fgetc(output)) != EOF;)
-        text += static_cast<char>(c);
-    pclose(output);
-    return text;
-}
 
 /// The display of this process and its children for the length of a scope; others may have theirs at the same time.
 class CTestDisplay

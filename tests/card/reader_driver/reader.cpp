@@ -141,7 +141,7 @@ void Reader::takeKeys()
 
 bool Reader::send(const Bytes& frame)
 {
-    const Bytes all = Bytes{static_cast<uint8_t>(frame.size() >> 8), static_cast<uint8_t>(frame.size())} + frame;
+    const Bytes all = twoBytes(frame.size()) + frame;
     return m_card >= 0 && frame.size() <= 0xFFFF &&
            ::send(m_card, all.data(), all.size(), MSG_NOSIGNAL) == static_cast<ssize_t>(all.size());
 }
