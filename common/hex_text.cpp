@@ -2,9 +2,7 @@
 
 #include <cstring>
 
-namespace {
-
-int DigitValue(char digit)
+int GetHexDigit(char digit)
 {
     if (digit >= '0' && digit <= '9')
         return digit - '0';
@@ -14,6 +12,8 @@ int DigitValue(char digit)
         return digit - 'a' + 10;
     return -1;
 }
+
+namespace {
 
 bool IsSeparator(char ch, const char* separators) { return ch != 0 && strchr(separators, ch) != nullptr; }
 
@@ -59,8 +59,8 @@ int64_t HexToBytes(const char* text, size_t length, void* output, size_t capacit
         }
         if (end - text < 2)
             return -1;
-        int high = DigitValue(text[0]);
-        int low = DigitValue(text[1]);
+        int high = GetHexDigit(text[0]);
+        int low = GetHexDigit(text[1]);
         if (high < 0 || low < 0)
             return -1;
         if (output != nullptr && static_cast<size_t>(count) < capacity)

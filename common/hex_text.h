@@ -8,6 +8,9 @@
 
 constexpr const char* kHexSeparators = " \r\n";
 
+/// In either case; -1 when the character is no hex digit.
+int GetHexDigit(char digit);
+
 /// Reads pairs of hex digits in either case. Separators may stand before a pair and at the end, never inside one; with
 /// `prefixed` each pair follows "0x" or "0X". Returns the number of bytes that the text spells, -1 when it is
 /// malformed, and writes as many of them as fit.

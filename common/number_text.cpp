@@ -1,17 +1,6 @@
 #include "common/number_text.h"
 
-namespace {
-
-/// 16 when the character is no digit.
-unsigned GetDigit(char ch)
-{
-    return ch >= '0' && ch <= '9'   ? ch - '0'
-           : ch >= 'a' && ch <= 'f' ? ch - 'a' + 10
-           : ch >= 'A' && ch <= 'F' ? ch - 'A' + 10
-                                    : 16;
-}
-
-} // namespace
+#include "common/hex_text.h"
 
 bool ParseNumber(std::string_view text, uint64_t* out, uint64_t decimalLimit)
 {
@@ -25,7 +14,7 @@ bool ParseNumber(std::string_view text, uint64_t* out, uint64_t decimalLimit)
     const uint64_t limit = decimalLimit + negative;
     uint64_t value = 0;
     for (char ch : text) {
-        const unsigned digit = GetDigit(ch);
+        const auto digit = static_cast<unsigned>(GetHexDigit(ch)); // no digit: above every base
         if (digit >= base || (!hex && value > (limit - digit) / base))
             return false;
         value = value * base + digit;

@@ -1,6 +1,7 @@
 #include "crypto/digest.h"
 
 #include "common/hex_text.h"
+#include "common/path_text.h"
 #include "common/secure_bytes.h"
 
 #include <cstring>
@@ -103,9 +104,7 @@ uint64_t CDigest::GetResult(void* output, uint64_t format) const
     case DIGEST_FORMAT_HEX_LOWER:
     case DIGEST_FORMAT_HEX_LOWER_COLON: {
         const uint64_t written = BytesToHex(m_result, length, text, format == DIGEST_FORMAT_HEX_LOWER ? nullptr : ":");
-        for (uint64_t i = 0; text != nullptr && i < written; ++i)
-            if (text[i] >= 'A' && text[i] <= 'F')
-                text[i] += 'a' - 'A';
+        ToLowerAscii(text);
         return written;
     }
     case DIGEST_FORMAT_DIGEST_INFO:

@@ -4,8 +4,6 @@
 
 namespace {
 
-constexpr int32_t kVersion3 = 2;
-
 bool IsTime(const asn_node* node) { return asn_node_is_hex(node, "17") || asn_node_is_hex(node, "18"); }
 
 bool ReadVersion(CAsnReader& fields, asn_x509& certificate)

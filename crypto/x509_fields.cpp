@@ -28,7 +28,7 @@ int WriteIssuerAndSerial(const asn_x509& certificate, void* output)
 
 int WriteUsage(const asn_x509& certificate, void* output)
 {
-    if (certificate.version != 2)
+    if (certificate.version != kVersion3)
         return 0;
     asn_x509_usage usage;
     return asn_x509_get_usage(certificate, &usage) ? asn_x509_write(&usage, sizeof usage, output) : -1;

@@ -7,6 +7,7 @@
 #include <cstring>
 
 constexpr uint32_t kX509Magic = 0xA0;
+constexpr int32_t kVersion3 = 2;
 
 /// The size of a field; writes it where there is an output.
 inline int asn_x509_write(const void* field, size_t size, void* output)
