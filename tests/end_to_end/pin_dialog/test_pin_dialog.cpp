@@ -144,13 +144,13 @@ TEST_F(PinDialog, ChangesAPinOnlyWhenTheNewOneIsTypedTwice)
 
 TEST_F(PinDialog, ClosesWhenNobodyTypesAnyMore)
 {
-    manager.SetParam(UI_PIN_PP_TIMEOUT, 2000ul);
+    manager.SetParam(UI_PIN_PP_TIMEOUT, 3000ul);
     clock::time_point typed;
     EXPECT_EQ(UI_PIN_PP_RESULT_TIMEOUT, Run([&](const std::string&) {
-                  display.Type({"geheim"}, 400);
+                  display.Type({"geheim"}, 600);
                   typed = clock::now();
               }));
-    EXPECT_GE(clock::now() - typed, 300ms); // each key gave it two seconds more
+    EXPECT_GE(clock::now() - typed, 300ms); // each key gave it three seconds more
     EXPECT_EQ("", token.TakeQuestions());
 }
 
