@@ -23,7 +23,10 @@ CP11Session::CP11Session(CP11Token* token, CK_ULONG id) : m_token(token)
     });
 }
 
-CP11Session::~CP11Session() { releaseObjects(); }
+CP11Session::~CP11Session()
+{
+    CLogFrame("CP11Session::~CP11Session").Run([&] { releaseObjects(); });
+}
 
 void CP11Session::GetInfo(CK_SESSION_INFO* pInfo) const
 {
