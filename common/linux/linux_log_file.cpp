@@ -88,6 +88,7 @@ bool CLogFile::WriteAll(const std::string& text)
 bool CLogFile::Append(const std::string& text)
 {
     fcntl(m_file, F_SETFL, O_APPEND);
+    m_next = UINT64_MAX; // the end, should the file become a circular one
     return WriteAll(text);
 }
 

@@ -158,6 +158,15 @@ TEST_F(Logger, KeepsLinesWholeInACircularFile)
     }
 }
 
+TEST_F(Logger, KeepsItsLinesWhenItGetsALimit)
+{
+    Open();
+    m_log.Print(LOG_INFO, "before\n");
+    m_log.SetTargetNumber(4096);
+    m_log.Print(LOG_INFO, "after\n");
+    EXPECT_EQ("before\nafter\n", Read());
+}
+
 TEST_F(Logger, OpensOnceAndClosesWithTheLastReference)
 {
     Open("0x20000000");
