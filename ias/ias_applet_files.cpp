@@ -88,12 +88,12 @@ bool c_ias_applet::read_piece(uint32_t offset, uint64_t length, CBuffer& out)
         CBerElement element;
         if (!ReadBerElement(data.data, data.size, &element) || element.octets[0] != kFarDataObject)
             return finish(kScardUnexpected);
-        data = {element.value, element.length};
+        data = {element.value, std::min<uint64_t>(element.length, length)}; // with T=0 the card gives all it can
     }
-    if (data.size > length || (read && data.size < length))
+    if (data.size > length)
         return finish(kScardUnexpected);
     out.Append(data.data, data.size);
-    return read;
+    return read && data.size < length ? finish(kScardEof) : read;
 }
 
 bool c_ias_applet::update_binary(uint32_t offset, uint64_t length, const void* data)

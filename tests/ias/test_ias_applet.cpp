@@ -106,11 +106,18 @@ TEST(IasApplet, LargeFileIsWrittenAndReadWithAndWithoutSession)
     Bytes content(kSize);
     for (size_t i = 0; i < content.size(); ++i)
         content[i] = static_cast<uint8_t>(i * 7 + i / 256);
-    for (bool isProtected : {false, true}) {
-        SCOPED_TRACE(isProtected);
-        User user;
+    const struct
+    {
+        bool t0;
+        bool isProtected;
+    } rows[] = {{false, false}, {false, true}, {true, false}, {true, true}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "T=" << !row.t0 << (row.isProtected ? ", protected" : ", in plain"));
+        IasProfile profile;
+        profile.t0 = row.t0;
+        User user(profile);
         ASSERT_TRUE(user.select() && user.verifyPin());
-        ASSERT_TRUE(!isProtected || user.beginSession());
+        ASSERT_TRUE(!row.isProtected || user.beginSession());
 
         c_ias_amb_ef rules;
         CBuffer encodedRules;
