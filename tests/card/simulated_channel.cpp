@@ -35,13 +35,13 @@ public:
     {
         if (!reader)
             return CARD_STATUS_UNKNOWN;
-        return reader->getCard() == card ? CARD_STATUS_PRESENT : CARD_STATUS_ABSENT;
+        return reader->isConnected(this) ? CARD_STATUS_PRESENT : CARD_STATUS_ABSENT;
     }
 
     void disconnect(unsigned long disposition)
     {
         if (const auto left = std::exchange(reader, nullptr))
-            left->disconnect(this, card.get(), disposition);
+            left->disconnect(this, disposition);
     }
 
     std::shared_ptr<SimulatedReader> reader; // null when disconnected
@@ -171,12 +171,16 @@ CCardConnection* SimulatedChannel::Connect(const char* readerName, unsigned long
     }
     const std::shared_ptr<SimulatedCard> card = reader ? reader->getCard() : nullptr;
     unsigned long error = reader ? SCARD_E_NO_SMARTCARD : SCARD_E_UNKNOWN_READER;
-    if (card)
-        error = protocols & protocolOf(card->atr()) ? reader->connect(card.get()) : SCARD_E_PROTO_MISMATCH;
+    std::unique_ptr<Connection> connection;
+    if (card) {
+        connection = std::make_unique<Connection>(readerName, reader, card);
+        error = protocols & connection->GetProtocol() ? reader->connect(connection.get(), card.get())
+                                                      : SCARD_E_PROTO_MISMATCH;
+    }
     if (!Report(error))
         return nullptr;
     SetReaderName(readerName);
-    return new Connection(readerName, reader, card);
+    return connection.release();
 }
 
 /// Null, with the last error set, for a connection that is none.
@@ -211,7 +215,7 @@ bool SimulatedChannel::Reconnect(CCardConnection* connection)
 bool SimulatedChannel::BeginExclusive(CCardConnection* connection)
 {
     Connection* ours = check(connection);
-    return ours != nullptr && Report(ours->reader->begin(ours, ours->card.get(), m_otherProgram));
+    return ours != nullptr && Report(ours->reader->begin(ours, m_otherProgram));
 }
 
 bool SimulatedChannel::EndExclusive(CCardConnection* connection)
@@ -235,7 +239,7 @@ bool SimulatedChannel::Transmit(CCardConnection* connection, const CBuffer& comm
     if (ours == nullptr)
         return false;
     Bytes received;
-    const unsigned long error = ours->reader->transmit(ours, ours->card.get(), toBytes(command), received);
+    const unsigned long error = ours->reader->transmit(ours, toBytes(command), received);
     answer = toBuffer(received);
     return Report(afterCommand(*ours, error));
 }
@@ -246,8 +250,8 @@ bool SimulatedChannel::Control(CCardConnection* connection, unsigned long code, 
     if (ours == nullptr)
         return false;
     Bytes received;
-    const unsigned long error = afterCommand(
-        *ours, ours->reader->control(ours, ours->card.get(), static_cast<uint32_t>(code), toBytes(in), received));
+    const unsigned long error =
+        afterCommand(*ours, ours->reader->control(ours, static_cast<uint32_t>(code), toBytes(in), received));
     if (received.size() > out.GetLength())
         return Report(SCARD_E_INSUFFICIENT_BUFFER);
     out = toBuffer(received);

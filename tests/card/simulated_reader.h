@@ -8,6 +8,7 @@
 #include <condition_variable>
 #include <memory>
 #include <mutex>
+#include <set>
 
 /// Results are PC/SC errors, 0 for success. The connections stand for different programs: each waits while another
 /// one holds the card.
@@ -23,25 +24,25 @@ public:
     std::shared_ptr<SimulatedCard> getCard();
     PinPad& pinPad() { return m_pinPad; }
 
-    // For a connection, and the card that it is made to.
-    unsigned long connect(const SimulatedCard* card);
-    void disconnect(const CCardConnection* connection, const SimulatedCard* card, unsigned long disposition);
-    unsigned long begin(CCardConnection* connection, const SimulatedCard* card, const Program& otherProgram);
+    /// To this card, as long as it is in the reader.
+    unsigned long connect(const CCardConnection* connection, const SimulatedCard* card);
+    /// Not after the card has left, even when it has come back.
+    bool isConnected(const CCardConnection* connection);
+    void disconnect(const CCardConnection* connection, unsigned long disposition);
+    unsigned long begin(CCardConnection* connection, const Program& otherProgram);
     unsigned long end(CCardConnection* connection);
-    unsigned long transmit(const CCardConnection* connection, const SimulatedCard* card, const Bytes& command,
-                           Bytes& answer);
-    unsigned long control(const CCardConnection* connection, const SimulatedCard* card, uint32_t code, const Bytes& in,
-                          Bytes& out);
+    unsigned long transmit(const CCardConnection* connection, const Bytes& command, Bytes& answer);
+    unsigned long control(const CCardConnection* connection, uint32_t code, const Bytes& in, Bytes& out);
 
 private:
     using Lock = std::unique_lock<std::recursive_mutex>;
 
-    bool waitForCard(Lock& lock, const CCardConnection* connection, const SimulatedCard* card);
+    bool waitForCard(Lock& lock, const CCardConnection* connection);
 
     std::recursive_mutex m_lock; // the other program may take the card out
     std::condition_variable_any m_free;
     std::shared_ptr<SimulatedCard> m_card;
-    int m_connections = 0;
+    std::set<const CCardConnection*> m_connections;
     const CCardConnection* m_holder = nullptr;
     int m_depth = 0;
     PinPad m_pinPad;

@@ -110,6 +110,27 @@ TEST(SimulatedChannel, AnotherProgramActsBetweenTransactions)
     EXPECT_EQ(CARD_STATUS_ABSENT, connection->GetCardStatus());
 }
 
+TEST(SimulatedChannel, CardThatComesBackHasForgottenEverything)
+{
+    SimulatedChannel channel;
+    channel.plug("Desk");
+    const auto card = std::make_shared<IasCard>(IasProfile{});
+    channel.insert("Desk", card);
+    auto before = connect(channel, "Desk");
+    EXPECT_EQ("9000", transmit(channel, before.get(), kSelect));
+    channel.remove("Desk");
+    channel.insert("Desk", card);
+    EXPECT_EQ(CARD_STATUS_ABSENT, before->GetCardStatus());
+    EXPECT_EQ("", transmit(channel, before.get(), kPinState));
+    EXPECT_EQ(0x80100069, channel.GetLastError());
+
+    const auto now = connect(channel, "Desk");
+    EXPECT_EQ("6D00", transmit(channel, now.get(), kPinState));
+    EXPECT_EQ("9000", transmit(channel, now.get(), kSelect));
+    before.reset();
+    EXPECT_EQ("63C3", transmit(channel, now.get(), kPinState));
+}
+
 TEST(SimulatedChannel, CardThatLeavesByItselfIsReported)
 {
     SimulatedChannel channel;
