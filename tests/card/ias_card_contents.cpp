@@ -172,6 +172,7 @@ void IasCard::load(const std::string& text)
          [&files](const Bytes& id, const Bytes& value) { return id.size() == 4 && IasFiles::load(files, id, value); }},
     };
     const CardState state(kTitle, text);
+    m_pins.removeAll(); // the card has those that are named
     for (const CardState::Line& line : state.lines()) {
         const auto kind = kinds.find(line.name.substr(0, line.name.find('.')));
         if (kind == kinds.end() || !kind->second(idIn(line.name), line.value))

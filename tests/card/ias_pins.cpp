@@ -176,6 +176,7 @@ CardAnswer IasPins::verify(const CardCommand& command)
         return {};
     case 0xFC:
         demand(!pin.sessionChallenge.empty(), 0x6985);
+        pin.sessionEntered = false;
         check(reference, command.data);
         pin.sessionEntered = true;
         return {};

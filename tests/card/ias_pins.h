@@ -31,6 +31,7 @@ public:
     /// The encoded object, then the block in which the PIN travels.
     std::map<uint8_t, Bytes> save() const;
     bool load(uint8_t reference, const Bytes& saved);
+    void removeAll() { m_pins.clear(); }
 
 private:
     struct Pin

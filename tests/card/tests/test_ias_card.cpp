@@ -97,6 +97,9 @@ TEST(IasCard, SessionPinStandsInForThePin)
                    {"begin", "0020FB81080102030405060708", "9000"},
                    {"mistyped on the reader", "0020FC811039393939FFFFFFFFFFFFFFFFFFFFFFFF", "63C2"},
                    {"typed on the reader", "0020FC811031323334FFFFFFFFFFFFFFFFFFFFFFFF", "9000"},
+                   {"mistyped again", "0020FC811039393939FFFFFFFFFFFFFFFFFFFFFFFF", "63C2"},
+                   {"which counts", "0020FD8108010203040506070808", "6985"},
+                   {"typed on the reader", "0020FC811031323334FFFFFFFFFFFFFFFFFFFFFFFF", "9000"},
                    {"which verifies nothing", "0020008100", "63C3"},
                    {"fetch it", "0020FD8108010203040506070808", "70717273747576779000"},
                    {"use it", "0020FE81087071727374757677", "9000"},
@@ -138,6 +141,7 @@ TEST(IasCard, ComesBackFromItsSavedState)
     IasProfile profile;
     setProfileField(profile, "edition", "LX");
     setProfileField(profile, "layout", "2");
+    profile.pins.erase(0x83);
     IasCard card(profile);
     card.power(true);
     talk(card, {{"select", "00A4040C0AA0000000288010450200", "9000"},
