@@ -57,6 +57,7 @@ bool CECC::SetAttribute(uint64_t id, const void* bytes, uint64_t length)
     if (mbedtls_mpi* number = m_numbers->FindNumber(id)) {
         failed = mbedtls_mpi_read_binary(number, data, length);
     } else if (mbedtls_ecp_point* point = m_numbers->FindPoint(id)) {
+        mbedtls_ecp_point_free(point); // a refused point must not leave the old one to verify with
         const uint64_t half = (length - 1) / 2;
         failed = (id == ECC_A_PUBLIC_POINT && data[0] != kUncompressed) ||
                  mbedtls_mpi_read_binary(&point->X, data + 1, half) != 0 ||

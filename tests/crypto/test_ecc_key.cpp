@@ -187,6 +187,7 @@ TEST(EccKey, SaysWhatIsWrong)
 
     LoadP256(key);
     EXPECT_TRUE(fails(KEY_MECHANISM_INVALID, key.Init(KEY_OP_ENCRYPT)));
+    ASSERT_TRUE(key.GenerateKey()); // whose public point the refused one takes away
     EXPECT_TRUE(fails(KEY_DATA_INVALID, key.SetAttribute(ECC_A_PUBLIC_POINT, "\2", 1)));
     EXPECT_TRUE(fails(KEY_ATTRIBUTE_TYPE_INVALID, key.SetAttribute(ECC_P_KEY_BITS, "\2", 1)));
     for (const char* text : {"123", "0x12", "12 34", ""})
