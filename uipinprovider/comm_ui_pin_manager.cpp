@@ -66,8 +66,7 @@ uint64_t CCommUIPinManager::HoldConversation(const char* caller)
 {
     LogPrint(LOG_INFO, "caller   : %s\n", caller);
     const char* customer = GetParamString(COMM_PROVIDER_PARAM_CUSTOMER);
-    if (customer != nullptr)
-        LogPrint(LOG_INFO, "customer : %s\n", customer);
+    LogPrint(LOG_INFO, "customer : %s\n", customer != nullptr ? customer : "");
 
     const auto prepare = [&](auto& channel, uint64_t nameParam, ECommChannel which) {
         const std::string name = GetCommChannelName(which, caller, customer != nullptr ? customer : kCommBaseName);

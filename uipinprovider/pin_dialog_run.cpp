@@ -93,7 +93,7 @@ bool CUIPinProviderWx::Exec(int* result)
         LogPrint(LOG_ERROR, "Invalid manager's handle ( %p )\n", manager);
         error = 13;
     } else if (GetHandle() != nullptr) {
-        error = 1247; // one window, one run
+        error = 0x80090020; // one window, one run
     } else {
         m_mode =
             pin_dialog_mode(manager->GetParamLong(UI_PIN_PP_OPERATION), manager->GetParamLong(UI_PIN_PP_DEVICE_TYPE));

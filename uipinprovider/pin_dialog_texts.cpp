@@ -132,7 +132,7 @@ status_line GetFirstStatus(const pin_dialog_mode& mode, tries_left tries)
 
 status_line GetStatus(const pin_dialog_mode& mode, tries_left tries, bool isRefused)
 {
-    if (!tries && !isRefused)
+    if (!tries && (mode.isPinPad || !isRefused))
         return mode.isPinPad ? GetUninitialized(mode) : kUsableStatus;
     const int32_t count = tries.value_or(0);
     if (isRefused)
@@ -169,7 +169,7 @@ const char* GetDifferenceComplaint(const pin_dialog_mode& mode)
 
 const char* GetCacheTimeText(int seconds)
 {
-    if (seconds >= 3600)
+    if (seconds > 3600)
         return N_("Use QPIN from internal cache (still %1:%2:%3)");
     if (seconds > 60)
         return N_("Use QPIN from internal cache (still %2:%3)");
@@ -185,7 +185,7 @@ std::string FillCacheTime(std::string text, int seconds)
     const bool isClock = seconds > 60;
     const std::string all = std::to_string(seconds);
     Replace(text, "%1", isClock ? TwoDigits(seconds / 3600) : all);
-    Replace(text, "%2", isClock ? TwoDigits(seconds / 60 % 60) : all);
+    Replace(text, "%2", isClock ? TwoDigits(seconds > 3600 ? seconds / 60 % 60 : seconds / 60) : all);
     Replace(text, "%3", isClock ? TwoDigits(seconds % 60) : all);
     Replace(text, "%5", all);
     return text;

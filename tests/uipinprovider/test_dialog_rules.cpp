@@ -165,6 +165,7 @@ TEST(DialogTexts, TellTheTriesLeft)
         {GetFirstStatus(verify, 0), STATUS_ERROR, "PIN is locked."},
         {GetFirstStatus(verify, {}), STATUS_WARNING, "The new value of PIN is too short."},
         {GetFirstStatus(pinPad, {}), STATUS_INFO, "PIN has not been initialized yet."},
+        {GetStatus(pinPad, {}, true), STATUS_INFO, "PIN has not been initialized yet."},
         {GetStatus(verify, 2, true), STATUS_ERROR, "Bad PIN value! Remaining attempts : %d"},
         {GetStatus(unblock, 2, true), STATUS_ERROR, "Bad PUK value. Remaining attempts : %d"},
         {GetStatus(unblock, 0, true), STATUS_ERROR, "PUK is locked."},
@@ -186,7 +187,7 @@ TEST(DialogTexts, CountTheCachedPinDown)
         int seconds;
         const char* still;
     } rows[] = {
-        {3725, "01:02:05"}, {3600, "01:00:00"}, {3599, "59:59"},  {75, "01:15"},   {61, "01:01"},   {60, "60 seconds"},
+        {3725, "01:02:05"}, {3601, "01:00:01"}, {3600, "60:00"},  {75, "01:15"},   {61, "01:01"},   {60, "60 seconds"},
         {6, "6 seconds"},   {5, "5 seconds"},   {3, "3 seconds"}, {2, "2 second"}, {0, "0 second"},
     };
     for (const auto& row : rows)

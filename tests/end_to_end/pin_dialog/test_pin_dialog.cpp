@@ -204,13 +204,17 @@ TEST_F(PinDialog, SpeaksTheLanguageThatTheModuleAsksFor)
 
 TEST_F(PinDialog, EndsWithTheEntryOnAPinPad)
 {
+    CChannel channel;
+    CCardConnection connection(CHANNEL_TYPE_PCSC, "reader", CHANNEL_PROTOCOL_T1, CBuffer());
+    manager.InitInterface(&channel, &connection);
     g_fakePinPad.isThere = true;
-    EXPECT_EQ(UI_PIN_PP_RESULT_OK, Run([&](const std::string&) {
+    g_fakePinPad.outcome = PINPAD_RESULT_WRONG_PIN;
+    EXPECT_EQ(UI_PIN_PP_RESULT_WRONG_PIN, Run([&](const std::string&) {
                   manager.PinPadProcessEvent(PINPAD_EVENT_START, 1);
                   manager.PinPadProcessEvent(PINPAD_EVENT_KEY, PINPAD_KEY_DIGIT);
                   manager.PinPadProcessEvent(PINPAD_EVENT_END, 1);
               }));
-    g_fakePinPad.isThere = false;
+    g_fakePinPad = {};
 }
 
 TEST_F(PinDialog, EndsWithItsCaller)
