@@ -36,8 +36,15 @@ void CCardConnection::TransactionEnded()
 
 void CCardConnection::CardReset(unsigned long protocol)
 {
-    std::lock_guard<std::mutex> lock(m_transactionLock);
     m_protocol = protocol;
+    BeginEpoch();
+}
+
+void CCardConnection::CardUsedByReader() { BeginEpoch(); }
+
+void CCardConnection::BeginEpoch()
+{
+    std::lock_guard<std::mutex> lock(m_transactionLock);
     if (m_transactionDepth > 0)
         m_epoch = ++m_lastEpoch;
 }

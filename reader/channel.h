@@ -64,16 +64,20 @@ public:
     const char* GetReaderName() const { return m_readerName.c_str(); }
     const unsigned char* GetATR(unsigned long* length) const;
 
-    /// Another program can have used the card when this number is not the one seen before. It is 0 outside a
-    /// transaction, where nothing keeps others off the card.
+    /// Another program, or the reader by itself, can have used the card when this number is not the one seen before. It
+    /// is 0 outside a transaction, where nothing keeps others off the card.
     unsigned long GetEpoch() const { return m_epoch; }
 
     // For the channel, which tells the connection what has become of its card.
     void TransactionBegun();
     void TransactionEnded();
     void CardReset(unsigned long protocol);
+    /// The reader has spoken to it by itself, which ends secure messaging.
+    void CardUsedByReader();
 
 private:
+    void BeginEpoch();
+
     const unsigned long m_type;
     const std::string m_readerName;
     const CBuffer m_atr;

@@ -100,16 +100,16 @@ bool CPinPad::CPinPadThread::RunEntry()
 {
     m_outcome = PINPAD_RESULT_NONE;
     m_entriesDone = 0;
+    bool aborted = false;
     CBuffer answer;
-    if (!Call(m_startFeature, m_pad.m_structure, answer))
-        return false;
-    if (m_finishFeature != 0) {
+    bool answered = Call(m_startFeature, m_pad.m_structure, answer);
+    if (answered && m_finishFeature != 0) {
         FollowKeys();
-        const bool abort = m_entriesDone < m_entries && m_pad.HasFeatures({FEATURE_ABORT});
-        if (!Call(abort ? FEATURE_ABORT : m_finishFeature, CBuffer(), answer))
-            return false;
+        aborted = m_entriesDone < m_entries && m_pad.HasFeatures({FEATURE_ABORT});
+        answered = Call(aborted ? FEATURE_ABORT : m_finishFeature, CBuffer(), answer);
     }
-    return JudgeAnswer(answer);
+    m_pad.m_connection->CardUsedByReader();
+    return answered && JudgeAnswer(answer, aborted);
 }
 
 /// Returns when all entries are done, or the user or the time ends them.
@@ -178,9 +178,11 @@ bool CPinPad::CPinPadThread::Call(int feature, const CBuffer& in, CBuffer& answe
     return called;
 }
 
-bool CPinPad::CPinPadThread::JudgeAnswer(CBuffer& answer)
+bool CPinPad::CPinPadThread::JudgeAnswer(CBuffer& answer, bool aborted)
 {
     unsigned status = ReadStatus(answer);
+    if (aborted && status == 0x9000) // the reader has obeyed; the card has seen no PIN
+        status = 0x6480;
     if (status >> 8 == 0x61) { // it waits on the card; whatever a PIN brings comes in one part
         const uint8_t getResponse[] = {0x00, 0xC0, 0x00, 0x00, static_cast<uint8_t>(status)};
         if (!m_pad.m_channel->Transmit(m_pad.m_connection, CBuffer(getResponse, sizeof getResponse, true), answer)) {

@@ -27,7 +27,7 @@ private:
 
     // Each of these tells whether the user shall try again.
     bool RunEntry();
-    bool JudgeAnswer(CBuffer& answer);
+    bool JudgeAnswer(CBuffer& answer, bool aborted);
     bool JudgeStatus(unsigned status);
     bool JudgeTries(unsigned tries);
 

@@ -49,7 +49,7 @@ struct ConnectedReader
 
     CCardConnection* connect(std::shared_ptr<SimulatedCard> card)
     {
-        channel.plug("reader");
+        channel.plug("reader", PinPadMode::Direct);
         channel.insert("reader", std::move(card));
         return channel.Connect("reader", CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T0 | CHANNEL_PROTOCOL_T1);
     }

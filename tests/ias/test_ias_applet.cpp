@@ -1,10 +1,12 @@
 /// The applet's commands with the simulated card: both were written from one description.
 #include "common/random_source.h"
+#include "reader/pinpad.h"
 #include "tests/card/ias_card.h"
 #include "tests/ias/connected_applet.h"
 #include "tests/ias/long_rsa_key.h"
 #include "tests/pkcs11/recording_log.h"
 
+#include <PCSC/reader.h>
 #include <cstring>
 #include <gtest/gtest.h>
 
@@ -64,6 +66,30 @@ struct User : ConnectedApplet
     }
 
     const std::shared_ptr<IasCard> card;
+};
+
+/// Gets a session PIN for the one that is typed on the reader.
+struct SessionPinEntry final : CPinPadDataHandler
+{
+    explicit SessionPinEntry(c_ias_applet& theApplet) : applet(theApplet) {}
+
+    unsigned long PinPadDataInit(unsigned long) override { return 21; }
+    unsigned long PinPadDataModify(unsigned long, void* structure, unsigned long) override
+    {
+        auto* verify = static_cast<PIN_VERIFY_STRUCTURE*>(structure);
+        const Bytes command = Bytes{0x00, 0x20, 0xFC, kUserPin, 16} + Bytes(16, 0xFF);
+        verify->wPINMaxExtraDigit = 0x0410;
+        std::copy(command.begin(), command.end(), verify->abData);
+        return applet.pin_session_verify_init(kUserPin, challenge) ? 0 : applet.get_last_error();
+    }
+    void PinPadDataFinal(unsigned long, const void*, unsigned long) override
+    {
+        applet.pin_session_verify_final(kUserPin, challenge, pin);
+    }
+
+    c_ias_applet& applet;
+    uint8_t challenge[8] = {1, 2, 3, 4, 5, 6, 7, 8};
+    uint8_t pin[8] = {};
 };
 
 } // namespace
@@ -194,6 +220,20 @@ TEST(IasApplet, LostSessionCostsOneCommand)
         EXPECT_EQ(kSmOff, user.provider.get_flags());
         EXPECT_TRUE(user.select() && user.beginSession() && user.verifyPin() && user.sign());
     }
+}
+
+TEST(IasApplet, SessionPinIsMadeThoughTheReaderEndsSecureMessaging)
+{
+    User user;
+    const CChannelLocker lock(&user.channel, user.connection.get());
+    ASSERT_TRUE(user.select() && user.beginSession());
+    SessionPinEntry entry(user.applet);
+    CPinPad pad(&user.channel, user.connection.get());
+    user.channel.pinPad("reader").press("1234E");
+    int outcome = PINPAD_RESULT_NONE;
+    ASSERT_TRUE(pad.Init(PINPAD_OP_VERIFY, &entry) && pad.Do(nullptr) && pad.Final(&outcome, false));
+    EXPECT_EQ(PINPAD_RESULT_OK, outcome);
+    EXPECT_TRUE(user.applet.pin_session_verify(kUserPin, entry.pin, sizeof entry.pin));
 }
 
 TEST(IasApplet, RepairsKeySet1WithKeySet2)

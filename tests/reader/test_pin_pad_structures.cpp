@@ -3,6 +3,7 @@
 
 #include <PCSC/reader.h>
 #include <gtest/gtest.h>
+#include <map>
 
 namespace {
 
@@ -21,11 +22,13 @@ private:
     const char* m_features;
 };
 
-/// Passes every entry on to a card that promises an answer and never gives it.
-class IdleCardChannel final : public FeatureChannel
+/// Answers each control as it is told; the others pass on to a card that promises an answer and never gives it.
+class KeypadChannel final : public FeatureChannel
 {
 public:
-    using FeatureChannel::FeatureChannel;
+    explicit KeypadChannel(const char* features, std::map<unsigned long, const char*> answers = {})
+        : FeatureChannel(features), m_answers(std::move(answers))
+    {}
 
     bool BeginExclusive(CCardConnection*) override { return true; }
     bool EndExclusive(CCardConnection*) override { return true; }
@@ -34,7 +37,8 @@ public:
         if (FeatureChannel::Control(connection, code, in, out))
             return true;
         controls.push_back(code);
-        out = CBuffer("61 01");
+        const auto answer = m_answers.find(code);
+        out = CBuffer(answer != m_answers.end() ? answer->second : "61 01");
         return true;
     }
     bool Transmit(CCardConnection*, const CBuffer&, CBuffer& answer) override
@@ -45,6 +49,9 @@ public:
 
     std::vector<unsigned long> controls;
     int commands = 0;
+
+private:
+    const std::map<unsigned long, const char*> m_answers;
 };
 
 constexpr char kDirect[] = "06 04 42 33 00 06  07 04 42 33 00 07";
@@ -221,7 +228,7 @@ TEST(PinPadFeatures, DecideWhatTheReaderIsGoodFor)
 TEST(PinPadFeatures, LeadToAnEntryThatEnds)
 {
     // Without a way to ask for keys the start and finish are of no use.
-    IdleCardChannel channel("01 04 42 00 00 01  02 04 42 00 00 02  06 04 42 00 00 06  07 04 42 00 00 07");
+    KeypadChannel channel("01 04 42 00 00 01  02 04 42 00 00 02  06 04 42 00 00 06  07 04 42 00 00 07");
     CCardConnection connection(CHANNEL_TYPE_PCSC, "Any", CHANNEL_PROTOCOL_T1, CBuffer());
     CPinPad pad(&channel, &connection);
     OneCommand command;
@@ -231,4 +238,16 @@ TEST(PinPadFeatures, LeadToAnEntryThatEnds)
     EXPECT_EQ(1, channel.commands);
     EXPECT_EQ(PINPAD_RESULT_NONE, outcome);
     EXPECT_EQ(0x8010001F, pad.GetLastError());
+}
+
+TEST(PinPadFeatures, ReaderThatObeysAnAbortHasNoPin)
+{
+    KeypadChannel channel("01 04 42 00 00 01  02 04 42 00 00 02  05 04 42 00 00 05  0B 04 42 00 00 0B",
+                          {{0x42000005, "1B"}, {0x4200000B, "90 00"}});
+    CCardConnection connection(CHANNEL_TYPE_PCSC, "Any", CHANNEL_PROTOCOL_T1, CBuffer());
+    CPinPad pad(&channel, &connection);
+    OneCommand command;
+    int outcome = PINPAD_RESULT_OK;
+    ASSERT_TRUE(pad.Init(PINPAD_OP_VERIFY, &command) && pad.Do(nullptr) && pad.Final(&outcome, false));
+    EXPECT_EQ(PINPAD_RESULT_CANCEL, outcome);
 }
