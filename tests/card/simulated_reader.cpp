@@ -92,7 +92,11 @@ unsigned long SimulatedReader::transmit(const CCardConnection* connection, const
     if (!waitForCard(lock, connection))
         return SCARD_W_REMOVED_CARD;
     const auto toCard = [this](const Bytes& frame) { return m_card->transmit(frame); };
-    answer = PinPad::isEscape(command) ? m_pinPad.escape(command, toCard).value_or(Bytes{}) : toCard(command);
+    if (PinPad::isEscape(command)) {
+        answer = m_pinPad.escape(command, toCard).value_or(Bytes{}); // empty when an entry starts
+        return SCARD_S_SUCCESS;
+    }
+    answer = toCard(command);
     return answer.empty() ? SCARD_E_NOT_TRANSACTED : SCARD_S_SUCCESS;
 }
 

@@ -152,19 +152,31 @@ TEST(SimulatedChannel, CardThatLeavesByItselfIsReported)
 
 TEST(SimulatedChannel, KeypadPutsThePinIntoTheCommand)
 {
+    // Times, format and block, 4 to 16 digits, validation, messages; then the card's command.
+    const std::string request = "2828 820000 1004 02 01 0904 00 000000 15000000"
+                                "0020008110 FFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFF";
     SimulatedChannel channel;
     channel.plug("Pad", PinPadMode::Direct);
-    channel.insert("Pad", std::make_shared<IasCard>(IasProfile{}));
-    const auto connection = connect(channel, "Pad");
-    transmit(channel, connection.get(), kSelect);
-    channel.pinPad("Pad").press("1234E");
+    channel.plug("Commands", PinPadMode::Escape);
+    for (const char* reader : {"Pad", "Commands"}) {
+        SCOPED_TRACE(reader);
+        channel.insert(reader, std::make_shared<IasCard>(IasProfile{}));
+        const auto connection = connect(channel, reader);
+        transmit(channel, connection.get(), kSelect);
+        channel.pinPad(reader).press("1234E");
 
-    // Times, format and block, 4 to 16 digits, validation, messages; then the card's command.
-    const CBuffer request("2828 820000 1004 02 01 0904 00 000000 15000000"
-                          "0020008110 FFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFF");
-    CBuffer answer;
-    answer.Alloc(16);
-    ASSERT_TRUE(channel.Control(connection.get(), SCARD_CTL_CODE(3500 + FEATURE_VERIFY_PIN_DIRECT), request, answer));
-    EXPECT_EQ(2u, answer.GetLength());
-    EXPECT_EQ("9000", transmit(channel, connection.get(), kPinState));
+        CBuffer answer;
+        answer.Alloc(16);
+        if (reader == std::string("Pad")) {
+            const unsigned long code = SCARD_CTL_CODE(3500 + FEATURE_VERIFY_PIN_DIRECT);
+            EXPECT_TRUE(channel.Control(connection.get(), code, CBuffer(request.c_str()), answer));
+        } else {
+            EXPECT_TRUE(channel.Transmit(connection.get(), CBuffer(("FFC2010128" + request).c_str()), answer));
+            for (int key = 0; key < 5; ++key)
+                EXPECT_EQ(key < 4 ? "2B" : "0D", transmit(channel, connection.get(), "FFC2010500"));
+            EXPECT_TRUE(channel.Transmit(connection.get(), CBuffer("FFC2010200"), answer));
+        }
+        EXPECT_EQ(2u, answer.GetLength());
+        EXPECT_EQ("9000", transmit(channel, connection.get(), kPinState));
+    }
 }
