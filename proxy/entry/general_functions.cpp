@@ -5,8 +5,6 @@
 #include "pkcs11/padded_text.h"
 #include "proxy/entry/entry_frame.h"
 
-#include <cstdlib>
-
 CK_RV C_Initialize(CK_VOID_PTR pInitArgs)
 {
     return RunEntry(
@@ -15,9 +13,7 @@ CK_RV C_Initialize(CK_VOID_PTR pInitArgs)
             if (pInitArgs != nullptr)
                 LogInitArgs(*static_cast<const CK_C_INITIALIZE_ARGS*>(pInitArgs));
             const CK_RV rv = g_pProxy->Initialize(pInitArgs);
-            // A program that ends without C_Finalize destroys the modules' static objects before it unloads the proxy.
-            // What is registered after those comes before them.
-            atexit([] { C_Finalize(nullptr); });
+            WatchExit();
             return rv;
         },
         pInitArgs);
@@ -31,6 +27,7 @@ CK_RV C_Finalize(CK_VOID_PTR pReserved)
             if (g_bUnloading)
                 LogPrint(LOG_INFO, "C_Finalize from dllmain !!\n");
             g_pProxy->Finalize(pReserved);
+            ForgetExit();
             return CKR_OK;
         },
         pReserved);

@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <malloc.h>
 #include <thread>
 
 namespace {
@@ -43,6 +44,20 @@ TEST(Loading, LeavesNothingBehind)
         for (const char* module : {PROXY_MODULE, FIRST_MODULE, SECOND_MODULE})
             ASSERT_EQ(nullptr, dlopen(module, RTLD_NOW | RTLD_NOLOAD)) << module << " in round " << i;
     }
+}
+
+TEST(Loading, CostsNoMemoryForEachInitialize)
+{
+    CLoadedProxy proxy("");
+    auto repeat = [&] {
+        for (int i = 0; i < 64; ++i) {
+            EXPECT_EQ(CKR_OK, proxy->C_Initialize(nullptr));
+            EXPECT_EQ(CKR_OK, proxy->C_Finalize(nullptr));
+        }
+        return mallinfo2().uordblks;
+    };
+    const size_t before = repeat();
+    EXPECT_LT(repeat(), before + 1000);
 }
 
 TEST(Loading, DoesNotStandInForTheFunctionsOfItsModules)
