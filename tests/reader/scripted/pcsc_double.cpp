@@ -59,7 +59,10 @@ bool update(SCARD_READERSTATE& state)
 
 LONG SCardEstablishContext(DWORD, LPCVOID, LPCVOID, LPSCARDCONTEXT context)
 {
-    *context = 1;
+    {
+        std::lock_guard<std::mutex> guard(g_pcsc.lock);
+        *context = ++g_pcsc.lastContext;
+    }
     return g_pcsc.next("SCardEstablishContext");
 }
 
@@ -82,29 +85,32 @@ LONG SCardListReaders(SCARDCONTEXT, LPCSTR, LPSTR list, LPDWORD size)
     return SCARD_S_SUCCESS;
 }
 
-LONG SCardGetStatusChange(SCARDCONTEXT, DWORD timeout, SCARD_READERSTATE* states, DWORD count)
+LONG SCardGetStatusChange(SCARDCONTEXT context, DWORD timeout, SCARD_READERSTATE* states, DWORD count)
 {
     if (const long failure = g_pcsc.next("SCardGetStatusChange"))
         return failure;
     std::unique_lock<std::mutex> guard(g_pcsc.lock);
     const size_t readers = g_pcsc.readers.size();
     bool anyChange = false;
+    const auto isCancelled = [&] { return g_pcsc.cancelled == context; };
     const auto isOver = [&] {
         for (DWORD i = 0; i < count; ++i)
             anyChange = update(states[i]) || anyChange;
-        return anyChange || g_pcsc.cancelled || g_pcsc.readers.size() != readers ||
+        return anyChange || isCancelled() || g_pcsc.readers.size() != readers ||
                !g_pcsc.results["SCardGetStatusChange"].empty();
     };
     const bool over = g_pcsc.changed.wait_for(guard, std::chrono::milliseconds(timeout), isOver);
-    if (std::exchange(g_pcsc.cancelled, false))
+    if (isCancelled()) {
+        g_pcsc.cancelled = 0;
         return SCARD_E_CANCELLED;
+    }
     return over ? SCARD_S_SUCCESS : SCARD_E_TIMEOUT;
 }
 
-LONG SCardCancel(SCARDCONTEXT)
+LONG SCardCancel(SCARDCONTEXT context)
 {
     std::lock_guard<std::mutex> guard(g_pcsc.lock);
-    g_pcsc.cancelled = true;
+    g_pcsc.cancelled = context;
     g_pcsc.changed.notify_all();
     return SCARD_S_SUCCESS;
 }

@@ -31,7 +31,8 @@ struct PcscDouble
     std::vector<Reader> readers;
     std::map<std::string, std::deque<long>> results;
     std::map<std::string, int> calls;
-    bool cancelled = false;
+    long lastContext = 0;
+    long cancelled = 0; // the context that shall wait no more
     unsigned long protocol = 1;
 };
 extern PcscDouble g_pcsc;
