@@ -56,7 +56,7 @@ endfunction()
 
 # talvo_export_script(file [name...]): a version script that exports the 68 PKCS#11 functions, and the names given.
 function(talvo_export_script script)
-  set(table ${PROJECT_SOURCE_DIR}/pkcs11/function_table.def)
+  set(table ${PROJECT_SOURCE_DIR}/pkcs11/api/function_table.def)
   set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${table})
   file(STRINGS ${table} rows REGEX "^P11_FUNCTION")
   list(TRANSFORM rows REPLACE "^P11_FUNCTION.([A-Za-z_]+).*" "\\1")

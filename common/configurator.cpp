@@ -1,6 +1,6 @@
 #include "common/configurator.h"
 
-#include "common/number_text.h"
+#include "common/bytes/number_text.h"
 
 #include <cstdlib>
 #include <cstring>

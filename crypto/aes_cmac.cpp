@@ -1,6 +1,6 @@
 #include "crypto/aes_cmac.h"
 
-#include "common/secure_bytes.h"
+#include "common/bytes/secure_bytes.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,8 +1,8 @@
 #include "crypto/digest.h"
 
-#include "common/hex_text.h"
-#include "common/path_text.h"
-#include "common/secure_bytes.h"
+#include "common/bytes/hex_text.h"
+#include "common/bytes/path_text.h"
+#include "common/bytes/secure_bytes.h"
 
 #include <cstring>
 #include <mbedtls/oid.h>

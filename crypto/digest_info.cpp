@@ -1,6 +1,6 @@
 #include "crypto/digest_info.h"
 
-#include "crypto/asn_reader.h"
+#include "crypto/asn/asn_reader.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 /// A DigestInfo of PKCS#1: a digest and the name of its algorithm.
 #pragma once
 
-#include "crypto/asn_release.h"
+#include "crypto/asn/asn_release.h"
 
 #include <cstdint>
 #include <memory>

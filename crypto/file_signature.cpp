@@ -1,6 +1,6 @@
 #include "crypto/file_signature.h"
 
-#include "common/blob.h"
+#include "common/bytes/blob.h"
 #include "crypto/digest.h"
 
 #include <cstring>

@@ -1,7 +1,7 @@
 /// The bytes of one frame while a server reads or sends it.
 #pragma once
 
-#include "common/secure_bytes.h"
+#include "common/bytes/secure_bytes.h"
 
 #include <cstdint>
 

@@ -1,7 +1,7 @@
 /// The settings of a local socket channel, and why its last operation failed.
 #pragma once
 
-#include "common/attribute_store.h"
+#include "common/attributes/attribute_store.h"
 #include "common/last_error.h"
 
 #include <cstdint>

@@ -1,7 +1,7 @@
 /// The messages between a card module and its PIN-entry program.
 #pragma once
 
-#include "common/attribute_store.h"
+#include "common/attributes/attribute_store.h"
 #include "pinui/comm_client.h"
 #include "pinui/comm_data_blob.h"
 #include "pinui/tlv_items.h"

@@ -1,7 +1,7 @@
 /// The serving end of a local socket channel.
 #pragma once
 
-#include "common/mutex.h"
+#include "common/threads/mutex.h"
 #include "pinui/comm_data_blob.h"
 #include "pinui/comm_param_store.h"
 

@@ -1,6 +1,6 @@
 #include "pinui/comm_server_thread.h"
 
-#include "common/log.h"
+#include "common/log/log.h"
 
 CCommServerThread::~CCommServerThread()
 {

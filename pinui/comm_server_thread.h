@@ -1,7 +1,7 @@
 /// Serves a channel beside the thread that runs the dialog.
 #pragma once
 
-#include "common/thread.h"
+#include "common/threads/thread.h"
 #include "pinui/comm_server.h"
 
 /// Ends with its server. The destructor grants a request that is being executed 5 seconds.

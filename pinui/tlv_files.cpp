@@ -1,7 +1,7 @@
 /// Items from and to files.
 #include "pinui/tlv_items.h"
 
-#include "common/blob.h"
+#include "common/bytes/blob.h"
 
 bool TLV::AppendFile(uint32_t tag, const char* path)
 {

@@ -1,7 +1,7 @@
 /// The item codec of the PIN dialog protocol. An item is a 4-byte tag, a 4-byte length and the value, all big-endian.
 #pragma once
 
-#include "common/secure_bytes.h"
+#include "common/bytes/secure_bytes.h"
 
 #include <cstddef>
 #include <cstdint>

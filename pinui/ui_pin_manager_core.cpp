@@ -1,6 +1,6 @@
 #include "pinui/ui_pin_manager_core.h"
 
-#include "common/log.h"
+#include "common/log/log.h"
 #include "pinui/ui_pin_provider.h"
 #include "pinui/ui_token.h"
 

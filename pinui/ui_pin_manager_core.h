@@ -2,9 +2,9 @@
 /// CUIPinManager, which adds the reader.
 #pragma once
 
-#include "common/attribute_store.h"
+#include "common/attributes/attribute_store.h"
 #include "common/last_error.h"
-#include "common/mutex.h"
+#include "common/threads/mutex.h"
 #include "pinui/ui_pin_params.h"
 
 #include <atomic>

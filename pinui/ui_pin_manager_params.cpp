@@ -1,7 +1,7 @@
 /// The parameters of a PIN dialog: setting, reading and copying them.
 #include "pinui/ui_pin_manager_core.h"
 
-#include "common/log.h"
+#include "common/log/log.h"
 
 /// Stores a value under the lock. The parameter must be of the given type.
 template <typename Set>

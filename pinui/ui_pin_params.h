@@ -1,7 +1,7 @@
 /// The numbers that a card module and the PIN-entry program share: parameters, operations, results and events.
 #pragma once
 
-#include "common/attribute.h"
+#include "common/attributes/attribute.h"
 
 #include <cstdint>
 

@@ -1,6 +1,6 @@
 #include "pinui/ui_pin_provider.h"
 
-#include "common/log.h"
+#include "common/log/log.h"
 
 CUIPinProvider::CUIPinProvider(bool silent) : m_silent(silent)
 {

@@ -1,6 +1,6 @@
 #include "pinui/ui_token.h"
 
-#include "common/log.h"
+#include "common/log/log.h"
 
 bool CUIToken::VerifyPin(bool user, const uint8_t* pin, uint64_t length)
 {

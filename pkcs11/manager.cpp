@@ -2,14 +2,14 @@
 
 #include "common/configurator.h"
 #include "common/linux/process_info.h"
-#include "common/no_cancel.h"
+#include "common/threads/no_cancel.h"
 #include "editions/edition.h"
-#include "pkcs11/init_args.h"
-#include "pkcs11/log_frame.h"
-#include "pkcs11/padded_text.h"
+#include "pkcs11/api/init_args.h"
+#include "pkcs11/api/log_frame.h"
+#include "pkcs11/api/padded_text.h"
 #include "pkcs11/reader_channel.h"
-#include "pkcs11/slot.h"
-#include "pkcs11/token.h"
+#include "pkcs11/slots/slot.h"
+#include "pkcs11/slots/token.h"
 
 #include <unistd.h>
 

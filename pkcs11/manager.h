@@ -1,8 +1,8 @@
 /// The module's registry of slots and tokens, kept by what the reader channel reports.
 #pragma once
 
-#include "pkcs11/cryptoki.h"
-#include "pkcs11/slot_event_waits.h"
+#include "pkcs11/api/cryptoki.h"
+#include "pkcs11/api/slot_event_waits.h"
 #include "reader/channel.h"
 
 #include <atomic>

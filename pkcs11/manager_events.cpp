@@ -1,10 +1,10 @@
 // What becomes of slots and tokens when readers and cards come and go. Runs on the channel's monitor thread.
 
-#include "pkcs11/log_frame.h"
+#include "pkcs11/api/log_frame.h"
 #include "pkcs11/manager.h"
-#include "pkcs11/slot.h"
-#include "pkcs11/token.h"
-#include "pkcs11/token_makers.h"
+#include "pkcs11/slots/slot.h"
+#include "pkcs11/slots/token.h"
+#include "pkcs11/slots/token_makers.h"
 
 #include <cxxabi.h>
 #include <unistd.h>

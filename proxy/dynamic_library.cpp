@@ -1,6 +1,6 @@
 #include "proxy/dynamic_library.h"
 
-#include "common/log.h"
+#include "common/log/log.h"
 
 #include <dlfcn.h>
 #include <strings.h>

@@ -1,11 +1,11 @@
 #include "proxy/module_signature.h"
 
-#include "common/blob.h"
-#include "common/log.h"
-#include "common/path_text.h"
+#include "common/bytes/blob.h"
+#include "common/bytes/path_text.h"
+#include "common/log/log.h"
 #include "crypto/file_signature.h"
 #include "deployment_keys.h"
-#include "pkcs11/const_tables.h"
+#include "pkcs11/api/const_tables.h"
 
 #include <cstring>
 #include <string>

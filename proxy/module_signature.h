@@ -1,7 +1,7 @@
 /// Only card modules whose signature fits are opened.
 #pragma once
 
-#include "pkcs11/cryptoki.h"
+#include "pkcs11/api/cryptoki.h"
 
 constexpr char kSignatureFolder[] = "/usr/local/etc/vandor/sigs/x64/";
 

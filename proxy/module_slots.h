@@ -1,7 +1,7 @@
 /// What a card module tells of its slots.
 #pragma once
 
-#include "pkcs11/cryptoki.h"
+#include "pkcs11/api/cryptoki.h"
 
 #include <functional>
 #include <string>

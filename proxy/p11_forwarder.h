@@ -1,9 +1,9 @@
 /// Calls into a card module, each with its lines in the log.
 #pragma once
 
-#include "common/log.h"
-#include "pkcs11/argument_text.h"
-#include "pkcs11/const_tables.h"
+#include "common/log/log.h"
+#include "pkcs11/api/argument_text.h"
+#include "pkcs11/api/const_tables.h"
 
 /// Has a method for each function of PKCS#11, of the same name and with the same arguments: `module.C_Login(...)`.
 class CP11Forwarder
@@ -15,7 +15,7 @@ public:
     {                                                                                                                  \
         return Forward(#name, #name, &CK_FUNCTION_LIST::name, args...);                                                \
     }
-#include "pkcs11/function_table.def"
+#include "pkcs11/api/function_table.def"
 #undef P11_FUNCTION
 
     /// Of the latest call, or of loading and unloading.

@@ -1,7 +1,7 @@
 /// One card module behind the proxy.
 #pragma once
 
-#include "common/path_text.h"
+#include "common/bytes/path_text.h"
 #include "proxy/dynamic_library.h"
 #include "proxy/p11_forwarder.h"
 

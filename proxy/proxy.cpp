@@ -1,8 +1,8 @@
 #include "proxy/proxy.h"
 
-#include "common/log.h"
-#include "common/no_cancel.h"
-#include "pkcs11/p11_exception.h"
+#include "common/log/log.h"
+#include "common/threads/no_cancel.h"
+#include "pkcs11/api/p11_exception.h"
 #include "proxy/module_signature.h"
 #include "proxy/module_slots.h"
 

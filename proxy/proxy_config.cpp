@@ -1,8 +1,8 @@
 #include "proxy/proxy_config.h"
 
+#include "common/bytes/path_text.h"
 #include "common/linux/process_info.h"
-#include "common/log.h"
-#include "common/path_text.h"
+#include "common/log/log.h"
 
 namespace {
 

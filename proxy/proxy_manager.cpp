@@ -1,7 +1,7 @@
 #include "proxy/proxy_manager.h"
 
-#include "common/log.h"
-#include "pkcs11/p11_exception.h"
+#include "common/log/log.h"
+#include "pkcs11/api/p11_exception.h"
 #include "proxy/p11_module.h"
 
 namespace {

@@ -1,7 +1,7 @@
 /// A card module's slot and session, as the proxy's callers know them.
 #pragma once
 
-#include "pkcs11/cryptoki.h"
+#include "pkcs11/api/cryptoki.h"
 
 #include <string>
 

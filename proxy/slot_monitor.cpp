@@ -1,6 +1,6 @@
 #include "proxy/slot_monitor.h"
 
-#include "common/log.h"
+#include "common/log/log.h"
 #include "proxy/p11_module_manager.h"
 
 namespace {

@@ -1,8 +1,8 @@
 /// Collects the slot events of all card modules.
 #pragma once
 
-#include "common/thread.h"
-#include "pkcs11/slot_event_waits.h"
+#include "common/threads/thread.h"
+#include "pkcs11/api/slot_event_waits.h"
 
 class CP11ModuleManager;
 

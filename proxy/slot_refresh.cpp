@@ -1,6 +1,6 @@
 // How the table of slots follows the modules.
 
-#include "common/log.h"
+#include "common/log/log.h"
 #include "proxy/module_slots.h"
 #include "proxy/p11_module_manager.h"
 #include "proxy/proxy_manager.h"

@@ -1,7 +1,7 @@
 #include "reader/card_connection_pcsc.h"
 
-#include "common/log.h"
-#include "common/secure_bytes.h"
+#include "common/bytes/secure_bytes.h"
+#include "common/log/log.h"
 #include "reader/pcsc_call.h"
 
 #include <PCSC/reader.h>

@@ -2,7 +2,7 @@
 /// card.
 #pragma once
 
-#include "common/thread.h"
+#include "common/threads/thread.h"
 #include "reader/card_connection_pcsc.h"
 #include "reader/channel_pcsc.h"
 

@@ -1,7 +1,7 @@
 /// What all channels share: the connection's epochs, the answers of a channel that can nothing, the scoped transaction.
 #include "reader/channel.h"
 
-#include "common/log.h"
+#include "common/log/log.h"
 
 CCardConnection::CCardConnection(unsigned long type, const char* readerName, unsigned long protocol, const CBuffer& atr)
     : m_type(type), m_readerName(readerName != nullptr ? readerName : ""), m_atr(atr), m_protocol(protocol)

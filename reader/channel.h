@@ -1,7 +1,7 @@
 /// The way to readers and cards: a channel, the connections made through it, and the manager that hears its events.
 #pragma once
 
-#include "common/byte_buffer.h"
+#include "common/bytes/byte_buffer.h"
 #include "common/last_error.h"
 #include "common/list.h"
 

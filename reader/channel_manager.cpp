@@ -1,5 +1,5 @@
 /// The list of channels whose events a manager hears.
-#include "common/log.h"
+#include "common/log/log.h"
 #include "reader/channel.h"
 
 #include <dlfcn.h>

@@ -1,6 +1,6 @@
 #include "reader/channel_pcsc.h"
 
-#include "common/log.h"
+#include "common/log/log.h"
 #include "reader/card_connector.h"
 #include "reader/reader_monitor.h"
 

@@ -1,5 +1,5 @@
 /// What the PC/SC channel does with a card that is connected.
-#include "common/log.h"
+#include "common/log/log.h"
 #include "reader/card_connection_pcsc.h"
 #include "reader/channel_pcsc.h"
 

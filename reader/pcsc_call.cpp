@@ -1,6 +1,6 @@
 #include "reader/pcsc_call.h"
 
-#include "common/log.h"
+#include "common/log/log.h"
 #include "reader/channel.h"
 
 #include <winscard.h>

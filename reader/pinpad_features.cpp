@@ -1,6 +1,6 @@
 #include "reader/pinpad_features.h"
 
-#include "common/log.h"
+#include "common/log/log.h"
 #include "reader/pinpad.h"
 #include "reader/pinpad_readers.h"
 

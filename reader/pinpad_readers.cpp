@@ -1,6 +1,6 @@
 #include "reader/pinpad_readers.h"
 
-#include "common/path_text.h"
+#include "common/bytes/path_text.h"
 #include "reader/pinpad.h"
 
 #include <PCSC/reader.h>

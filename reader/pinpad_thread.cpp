@@ -1,6 +1,6 @@
 #include "reader/pinpad_thread.h"
 
-#include "common/log.h"
+#include "common/log/log.h"
 #include "reader/pinpad_features.h"
 
 #include <PCSC/reader.h>

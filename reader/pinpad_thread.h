@@ -1,7 +1,7 @@
 /// The thread that runs a PIN entry: it holds the card, follows the keys, and judges what the card says.
 #pragma once
 
-#include "common/thread.h"
+#include "common/threads/thread.h"
 #include "reader/pinpad.h"
 
 #include <chrono>

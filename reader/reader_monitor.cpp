@@ -1,6 +1,6 @@
 #include "reader/reader_monitor.h"
 
-#include "common/log.h"
+#include "common/log/log.h"
 #include "reader/pcsc_call.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 /// The thread that hears of readers and cards, and tells the channel's manager.
 #pragma once
 
-#include "common/thread.h"
+#include "common/threads/thread.h"
 #include "reader/channel_pcsc.h"
 
 class CChannelPCSC::CChannelPCSCMonitor final : public CTThread

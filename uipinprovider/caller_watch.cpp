@@ -1,6 +1,6 @@
 #include "uipinprovider/caller_watch.h"
 
-#include "common/log.h"
+#include "common/log/log.h"
 
 #include <cerrno>
 #include <csignal>

@@ -1,7 +1,7 @@
 /// Notices that the program which asked for the PIN has gone.
 #pragma once
 
-#include "common/thread.h"
+#include "common/threads/thread.h"
 
 #include <functional>
 #include <sys/types.h>

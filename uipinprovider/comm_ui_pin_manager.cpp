@@ -1,7 +1,7 @@
 #include "uipinprovider/comm_ui_pin_manager.h"
 
-#include "common/log.h"
-#include "common/number_text.h"
+#include "common/bytes/number_text.h"
+#include "common/log/log.h"
 #include "pinui/comm_address.h"
 #include "pinui/ui_pin_provider.h"
 #include "uipinprovider/caller_watch.h"

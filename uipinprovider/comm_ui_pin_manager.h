@@ -1,7 +1,7 @@
 /// The PIN-entry program's end of its conversation with a card module.
 #pragma once
 
-#include "common/mutex.h"
+#include "common/threads/mutex.h"
 #include "pinui/comm_protocol.h"
 #include "pinui/comm_server_thread.h"
 #include "pinui/ui_pin_manager_core.h"

@@ -1,7 +1,7 @@
 #include "uipinprovider/main_app.h"
 
-#include "common/log_from_config.h"
-#include "common/logger.h"
+#include "common/log/log_from_config.h"
+#include "common/log/logger.h"
 #include "editions/edition.h"
 #include "uipinprovider/comm_ui_pin_manager.h"
 #include "uipinprovider/pin_dialog.h"

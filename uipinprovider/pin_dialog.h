@@ -1,7 +1,7 @@
 /// The window that asks for PINs. It is at the same time the provider that the program's PIN manager drives.
 #pragma once
 
-#include "common/secure_bytes.h"
+#include "common/bytes/secure_bytes.h"
 #include "pinui/ui_pin_provider.h"
 #include "uipinprovider/pin_dialog_texts.h"
 

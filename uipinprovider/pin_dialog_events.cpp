@@ -1,8 +1,8 @@
 /// What the open PIN dialog does on its buttons, its timers and the card module's notifications.
 #include "uipinprovider/pin_dialog.h"
 
-#include "common/attribute_store.h"
-#include "common/log.h"
+#include "common/attributes/attribute_store.h"
+#include "common/log/log.h"
 #include "pinui/ui_pin_manager_core.h"
 #include "uipinprovider/masked_entry.h"
 

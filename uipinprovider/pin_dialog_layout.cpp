@@ -1,7 +1,7 @@
 /// Makes the controls that the dialog's mode needs. Their texts come later.
 #include "uipinprovider/pin_dialog.h"
 
-#include "common/log.h"
+#include "common/log/log.h"
 #include "pinui/ui_pin_manager_core.h"
 #include "uipinprovider/image_resources.h"
 

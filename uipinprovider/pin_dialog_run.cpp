@@ -1,8 +1,8 @@
 /// The PIN dialog as a provider: its language, its window and its run.
 #include "uipinprovider/pin_dialog.h"
 
-#include "common/log.h"
-#include "common/path_text.h"
+#include "common/bytes/path_text.h"
+#include "common/log/log.h"
 #include "pinui/ui_pin_manager_core.h"
 #include "uipinprovider/caller_window.h"
 #include "uipinprovider/catalog_language.h"

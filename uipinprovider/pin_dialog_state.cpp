@@ -1,8 +1,8 @@
 /// What the dialog's controls show: at its start, and when the card module reports something.
 #include "uipinprovider/pin_dialog.h"
 
-#include "common/log.h"
-#include "common/path_text.h"
+#include "common/bytes/path_text.h"
+#include "common/log/log.h"
 #include "pinui/ui_pin_manager_core.h"
 #include "uipinprovider/caller_window.h"
 

@@ -1,5 +1,5 @@
 /// The log in a file: without limit, circular, or rotated through numbered older files.
-#include "common/log_writer.h"
+#include "common/log/log_writer.h"
 
 #include <algorithm>
 #include <cerrno>

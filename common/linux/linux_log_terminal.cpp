@@ -1,5 +1,5 @@
 /// The log on standard output.
-#include "common/log_writer.h"
+#include "common/log/log_writer.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -1,5 +1,5 @@
 /// The log as datagrams.
-#include "common/log_writer.h"
+#include "common/log/log_writer.h"
 
 #include <cerrno>
 #include <netdb.h>

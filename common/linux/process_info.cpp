@@ -1,6 +1,6 @@
 #include "common/linux/process_info.h"
 
-#include "common/path_text.h"
+#include "common/bytes/path_text.h"
 
 #include <cstring>
 #include <pthread.h>

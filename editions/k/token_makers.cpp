@@ -1,4 +1,4 @@
-#include "pkcs11/token_makers.h"
+#include "pkcs11/slots/token_makers.h"
 
 const token_maker kTokenMakers[] = {
     nullptr,

@@ -1,8 +1,8 @@
 /// The locks that a card module's functions hold.
 #pragma once
 
+#include "pkcs11/api/exported_call.h"
 #include "pkcs11/entry/module_globals.h"
-#include "pkcs11/exported_call.h"
 
 #include <optional>
 

@@ -1,10 +1,10 @@
 // The functions that PKCS#11 names. Each finds the manager, a slot or a token and calls its operation of the same name.
 
+#include "pkcs11/api/function_list.h"
 #include "pkcs11/entry/entry_frame.h"
-#include "pkcs11/entry/function_list.h"
-#include "pkcs11/session.h"
-#include "pkcs11/slot.h"
-#include "pkcs11/token.h"
+#include "pkcs11/slots/session.h"
+#include "pkcs11/slots/slot.h"
+#include "pkcs11/slots/token.h"
 
 namespace {
 

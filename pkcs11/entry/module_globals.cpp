@@ -1,7 +1,7 @@
 #include "pkcs11/entry/module_globals.h"
 
 #include "common/linux/forked_child.h"
-#include "pkcs11/entry/module_call.h"
+#include "pkcs11/api/module_call.h"
 
 CTMutex* g_pP11Mutex = nullptr;
 CP11Manager* g_pP11Manager = nullptr;

@@ -1,8 +1,8 @@
 /// The objects that live as long as the module is loaded.
 #pragma once
 
-#include "common/blob.h"
-#include "common/mutex.h"
+#include "common/bytes/blob.h"
+#include "common/threads/mutex.h"
 #include "pkcs11/manager.h"
 
 /// Serialises the exported functions, all but C_WaitForSlotEvent.

@@ -1,10 +1,10 @@
 // What happens when the module is loaded and unloaded.
 
 #include "common/linux/process_info.h"
-#include "common/log_from_config.h"
-#include "common/logger.h"
+#include "common/log/log_from_config.h"
+#include "common/log/logger.h"
 #include "editions/edition.h"
-#include "pkcs11/entry/module_call.h"
+#include "pkcs11/api/module_call.h"
 #include "pkcs11/entry/module_globals.h"
 
 #include <dlfcn.h>

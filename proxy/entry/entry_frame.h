@@ -1,7 +1,7 @@
 /// What the proxy's exported functions share.
 #pragma once
 
-#include "pkcs11/exported_call.h"
+#include "pkcs11/api/exported_call.h"
 #include "proxy/entry/proxy_globals.h"
 
 #include <new>

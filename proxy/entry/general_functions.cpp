@@ -1,8 +1,8 @@
 // The functions that concern the proxy as a whole.
 
-#include "pkcs11/entry/function_list.h"
-#include "pkcs11/init_args.h"
-#include "pkcs11/padded_text.h"
+#include "pkcs11/api/function_list.h"
+#include "pkcs11/api/init_args.h"
+#include "pkcs11/api/padded_text.h"
 #include "proxy/entry/entry_frame.h"
 
 CK_RV C_Initialize(CK_VOID_PTR pInitArgs)

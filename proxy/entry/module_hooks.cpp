@@ -1,9 +1,9 @@
 // What happens when the proxy is loaded and unloaded.
 
-#include "common/log_from_config.h"
-#include "common/logger.h"
-#include "common/path_text.h"
-#include "pkcs11/entry/module_call.h"
+#include "common/bytes/path_text.h"
+#include "common/log/log_from_config.h"
+#include "common/log/logger.h"
+#include "pkcs11/api/module_call.h"
 #include "proxy/entry/proxy_globals.h"
 
 #include <dlfcn.h>

@@ -1,7 +1,7 @@
 #include "proxy/entry/proxy_globals.h"
 
 #include "common/linux/forked_child.h"
-#include "pkcs11/entry/module_call.h"
+#include "pkcs11/api/module_call.h"
 
 #include <atomic>
 #include <cxxabi.h>

@@ -1,9 +1,9 @@
 /// What the crypto room costs beside the same work done by mbed TLS alone: the pairs should hardly differ.
 #include "common/random_source.h"
-#include "crypto/ecc_key.h"
-#include "crypto/rsa_key.h"
-#include "crypto/symmetric_ciphers.h"
-#include "crypto/x509.h"
+#include "crypto/certificates/x509.h"
+#include "crypto/keys/ecc_key.h"
+#include "crypto/keys/rsa_key.h"
+#include "crypto/keys/symmetric_ciphers.h"
 
 #include <benchmark/benchmark.h>
 #include <mbedtls/aes.h>

@@ -1,5 +1,5 @@
 /// What the reader and card layers cost beside the same PC/SC calls made by hand. Starts a PC/SC service of its own.
-#include "ias/ias_applet.h"
+#include "ias/applet/ias_applet.h"
 #include "reader/channel_pcsc.h"
 #include "tests/benchmarks/quick_card.h"
 #include "tests/card/pcsc_service.h"

@@ -1,6 +1,6 @@
 #include "tests/card/card_state.h"
 
-#include "common/hex_text.h"
+#include "common/bytes/hex_text.h"
 
 #include <algorithm>
 #include <sstream>

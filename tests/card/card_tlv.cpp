@@ -1,7 +1,7 @@
 #include "tests/card/card_tlv.h"
 
-#include "common/byte_buffer.h"
-#include "common/tlv.h"
+#include "common/bytes/byte_buffer.h"
+#include "common/tlv/tlv.h"
 
 Bytes element(const char* tag, const Bytes& value)
 {

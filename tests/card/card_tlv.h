@@ -1,7 +1,7 @@
 /// TLV elements as plain bytes, made and read by the system's own container.
 #pragma once
 
-#include "ias/applet_object.h"
+#include "ias/records/applet_object.h"
 #include "tests/card/bytes.h"
 
 /// The tag is hex text ("7F49").

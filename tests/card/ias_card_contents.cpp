@@ -1,5 +1,5 @@
 /// What a new IAS card holds, and how its lasting state is written and read.
-#include "common/hex_text.h"
+#include "common/bytes/hex_text.h"
 #include "tests/card/card_state.h"
 #include "tests/card/ias_card.h"
 

@@ -1,6 +1,6 @@
 #include "tests/card/ias_files.h"
 
-#include "common/ber_codec.h"
+#include "common/tlv/ber_codec.h"
 #include "tests/card/card_tlv.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #include "tests/card/ias_pins.h"
 
-#include "common/ber_codec.h"
-#include "common/hex_text.h"
+#include "common/bytes/hex_text.h"
+#include "common/tlv/ber_codec.h"
 #include "tests/card/card_tlv.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 /// The PINs of the IAS card, with their tries and session PINs.
 #pragma once
 
-#include "ias/applet_object.h"
+#include "ias/records/applet_object.h"
 #include "tests/card/card_command.h"
 #include "tests/card/card_crypto.h"
 #include "tests/card/ias_access.h"

@@ -1,6 +1,6 @@
 #include "tests/card/ias_profile.h"
 
-#include "common/hex_text.h"
+#include "common/bytes/hex_text.h"
 
 #include <cstdio>
 #include <variant>

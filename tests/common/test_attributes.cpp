@@ -1,4 +1,4 @@
-#include "common/attribute_store.h"
+#include "common/attributes/attribute_store.h"
 #include "freed_block.h"
 #include "temporary_folder.h"
 

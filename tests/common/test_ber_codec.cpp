@@ -1,5 +1,5 @@
-#include "common/ber_codec.h"
-#include "common/hex_text.h"
+#include "common/bytes/hex_text.h"
+#include "common/tlv/ber_codec.h"
 
 #include <gtest/gtest.h>
 

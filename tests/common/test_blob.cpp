@@ -1,6 +1,6 @@
-#include "common/blob.h"
-#include "common/blob_tokenizer.h"
-#include "common/hex_text.h"
+#include "common/bytes/blob.h"
+#include "common/bytes/blob_tokenizer.h"
+#include "common/bytes/hex_text.h"
 
 #include <gtest/gtest.h>
 

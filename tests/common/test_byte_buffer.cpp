@@ -1,5 +1,5 @@
-#include "common/byte_buffer.h"
-#include "common/hex_text.h"
+#include "common/bytes/byte_buffer.h"
+#include "common/bytes/hex_text.h"
 #include "freed_block.h"
 
 #include <gtest/gtest.h>

@@ -1,5 +1,5 @@
-#include "common/hex_dump.h"
-#include "common/hex_text.h"
+#include "common/bytes/hex_dump.h"
+#include "common/bytes/hex_text.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "common/log_from_config.h"
+#include "common/log/log_from_config.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
-#include "common/log_line.h"
-#include "common/logger.h"
+#include "common/log/log_line.h"
+#include "common/log/logger.h"
 #include "temporary_folder.h"
 
 #include <gmock/gmock.h>

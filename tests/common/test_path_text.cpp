@@ -1,5 +1,5 @@
+#include "common/bytes/path_text.h"
 #include "common/linux/process_info.h"
-#include "common/path_text.h"
 
 #include <gtest/gtest.h>
 

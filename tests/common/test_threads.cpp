@@ -1,4 +1,4 @@
-#include "common/thread.h"
+#include "common/threads/thread.h"
 
 #include <gtest/gtest.h>
 

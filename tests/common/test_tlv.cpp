@@ -1,5 +1,5 @@
-#include "common/hex_text.h"
-#include "common/tlv.h"
+#include "common/bytes/hex_text.h"
+#include "common/tlv/tlv.h"
 
 #include <gtest/gtest.h>
 

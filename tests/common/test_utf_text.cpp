@@ -1,6 +1,6 @@
-#include "common/hex_text.h"
-#include "common/text_test.h"
-#include "common/utf_text.h"
+#include "common/bytes/hex_text.h"
+#include "common/bytes/text_test.h"
+#include "common/bytes/utf_text.h"
 
 #include <gtest/gtest.h>
 

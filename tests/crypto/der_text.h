@@ -1,8 +1,8 @@
 /// DER as hex text, which tests are easier to read in.
 #pragma once
 
-#include "common/hex_text.h"
-#include "crypto/asn_node.h"
+#include "common/bytes/hex_text.h"
+#include "crypto/asn/asn_node.h"
 
 inline asn_node_ptr ParseHex(const char* hex)
 {

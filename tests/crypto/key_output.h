@@ -1,7 +1,7 @@
 /// What the tests of RSA and EC keys share.
 #pragma once
 
-#include "crypto/key_asymetric.h"
+#include "crypto/keys/key_asymetric.h"
 
 #include <string>
 #include <vector>

@@ -1,6 +1,6 @@
 #include "crypto/aes_cmac.h"
 
-#include "common/hex_text.h"
+#include "common/bytes/hex_text.h"
 
 #include <algorithm>
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "crypto/asn_time.h"
+#include "crypto/asn/asn_time.h"
 
 #include <gtest/gtest.h>
 

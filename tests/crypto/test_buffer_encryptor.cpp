@@ -1,6 +1,6 @@
-#include "crypto/buffer_encryptor.h"
+#include "crypto/keys/buffer_encryptor.h"
 
-#include "crypto/symmetric_ciphers.h"
+#include "crypto/keys/symmetric_ciphers.h"
 
 #include <gtest/gtest.h>
 #include <string>

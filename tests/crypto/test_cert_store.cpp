@@ -1,4 +1,4 @@
-#include "crypto/cert_attribute_store.h"
+#include "crypto/certificates/cert_attribute_store.h"
 #include "tests/crypto/der_text.h"
 #include "tests/crypto/test_certificate.h"
 

@@ -1,7 +1,7 @@
 /// Certificates made by openssl, and what tests read of them.
 #pragma once
 
-#include "crypto/x509.h"
+#include "crypto/certificates/x509.h"
 #include "tests/crypto/openssl.h"
 
 constexpr const char* kTestKey = "ec -pkeyopt ec_paramgen_curve:P-256";

@@ -1,6 +1,6 @@
 #include "crypto/digest.h"
 
-#include "common/hex_text.h"
+#include "common/bytes/hex_text.h"
 
 #include <cstring>
 #include <gtest/gtest.h>

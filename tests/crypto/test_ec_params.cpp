@@ -1,6 +1,6 @@
-#include "crypto/ec_curve_table.h"
-#include "crypto/ec_params.h"
-#include "crypto/x500_attributes.h"
+#include "crypto/certificates/x500_attributes.h"
+#include "crypto/keys/ec_curve_table.h"
+#include "crypto/keys/ec_params.h"
 #include "tests/crypto/der_text.h"
 #include "tests/crypto/openssl.h"
 

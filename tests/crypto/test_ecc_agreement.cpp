@@ -1,6 +1,6 @@
 /// Two EC keys and what they have in common.
-#include "common/hex_text.h"
-#include "crypto/ecc_key.h"
+#include "common/bytes/hex_text.h"
+#include "crypto/keys/ecc_key.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
-#include "crypto/ecc_key.h"
+#include "crypto/keys/ecc_key.h"
 
 #include "common/random_source.h"
-#include "crypto/ec_params.h"
+#include "crypto/keys/ec_params.h"
 #include "tests/crypto/der_text.h"
 #include "tests/crypto/key_output.h"
 #include "tests/crypto/openssl.h"

@@ -1,6 +1,6 @@
-#include "crypto/symmetric_ciphers.h"
+#include "crypto/keys/symmetric_ciphers.h"
 
-#include "common/hex_text.h"
+#include "common/bytes/hex_text.h"
 #include "common/random_source.h"
 #include "tests/crypto/openssl.h"
 

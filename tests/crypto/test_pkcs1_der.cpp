@@ -1,5 +1,5 @@
 #include "crypto/digest_info.h"
-#include "crypto/rsa_key_der.h"
+#include "crypto/keys/rsa_key_der.h"
 #include "tests/crypto/der_text.h"
 #include "tests/crypto/openssl.h"
 

@@ -1,7 +1,7 @@
-#include "crypto/rsa_key.h"
+#include "crypto/keys/rsa_key.h"
 
 #include "common/random_source.h"
-#include "crypto/rsa_key_der.h"
+#include "crypto/keys/rsa_key_der.h"
 #include "tests/crypto/key_output.h"
 #include "tests/crypto/openssl.h"
 

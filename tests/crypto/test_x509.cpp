@@ -1,4 +1,4 @@
-#include "crypto/ec_params.h"
+#include "crypto/keys/ec_params.h"
 #include "tests/crypto/der_text.h"
 #include "tests/crypto/test_certificate.h"
 

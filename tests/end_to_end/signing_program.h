@@ -1,10 +1,10 @@
 /// A program that signs with the card in a reader, straight through the card layers.
 #pragma once
 
-#include "crypto/ecc_key.h"
+#include "crypto/keys/ecc_key.h"
 #include "deployment_keys.h"
-#include "ias/aes_provider.h"
-#include "ias/ias_card.h"
+#include "ias/card/ias_card.h"
+#include "ias/transport/aes_provider.h"
 
 #include <cstring>
 #include <memory>

@@ -1,9 +1,9 @@
 /// The applet's commands on a card in software.
 #pragma once
 
-#include "common/hex_text.h"
-#include "ias/aes_provider.h"
-#include "ias/ias_applet.h"
+#include "common/bytes/hex_text.h"
+#include "ias/applet/ias_applet.h"
+#include "ias/transport/aes_provider.h"
 #include "tests/card/simulated_channel.h"
 #include "tests/card/test_keys.h"
 

@@ -1,7 +1,7 @@
 /// The card object on a card in software, which tells what it is asked.
 #pragma once
 
-#include "ias/ias_card.h"
+#include "ias/card/ias_card.h"
 #include "tests/card/ias_card.h"
 #include "tests/ias/connected_applet.h"
 

@@ -1,7 +1,7 @@
 /// An RSA key of 4096 bits, which would take seconds to generate.
 #pragma once
 
-#include "ias/applet_object.h"
+#include "ias/records/applet_object.h"
 #include "tests/card/bytes.h"
 
 #include <mbedtls/rsa.h>

@@ -1,7 +1,7 @@
-#include "ias/applet_object.h"
+#include "ias/records/applet_object.h"
 
-#include "common/byte_buffer.h"
-#include "common/hex_text.h"
+#include "common/bytes/byte_buffer.h"
+#include "common/bytes/hex_text.h"
 
 #include <gtest/gtest.h>
 

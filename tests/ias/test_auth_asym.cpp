@@ -1,8 +1,8 @@
 /// Authentication with certificates, and the record of a key that was made after it.
 #include "common/random_source.h"
 #include "deployment_keys.h"
-#include "ias/auth_asym.h"
-#include "ias/key_gen_logger.h"
+#include "ias/card/auth_asym.h"
+#include "ias/card/key_gen_logger.h"
 #include "tests/card/card_tlv.h"
 #include "tests/card/cv_certificate.h"
 #include "tests/common/temporary_folder.h"

@@ -1,9 +1,9 @@
 /// The lists of files and keys, without a card.
-#include "common/byte_buffer.h"
-#include "common/hex_text.h"
-#include "ias/expected_files.h"
-#include "ias/key_info_list.h"
-#include "ias/pin_list.h"
+#include "common/bytes/byte_buffer.h"
+#include "common/bytes/hex_text.h"
+#include "ias/card/expected_files.h"
+#include "ias/card/key_info_list.h"
+#include "ias/card/pin_list.h"
 
 #include <gtest/gtest.h>
 

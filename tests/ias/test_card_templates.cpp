@@ -1,8 +1,8 @@
 /// Templates and data objects as they travel.
-#include "common/byte_buffer.h"
-#include "common/hex_text.h"
-#include "ias/card_data.h"
-#include "ias/card_templates.h"
+#include "common/bytes/byte_buffer.h"
+#include "common/bytes/hex_text.h"
+#include "ias/records/card_data.h"
+#include "ias/records/card_templates.h"
 
 #include <gtest/gtest.h>
 

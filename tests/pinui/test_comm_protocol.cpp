@@ -1,6 +1,6 @@
 #include "pinui/comm_protocol.h"
 
-#include "common/hex_text.h"
+#include "common/bytes/hex_text.h"
 #include "pinui/ui_pin_params.h"
 
 #include <algorithm>

@@ -1,9 +1,9 @@
-#include "pinui/comm_ui_pin_provider.h"
+#include "pinui/module/comm_ui_pin_provider.h"
 
 #include "dialog_doubles.h"
 #include "freed_memory.h"
 #include "pinui/comm_address.h"
-#include "pinui/ui_pin_manager.h"
+#include "pinui/module/ui_pin_manager.h"
 #include "tests/pkcs11/recording_log.h"
 
 #include <chrono>

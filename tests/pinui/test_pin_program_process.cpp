@@ -1,4 +1,4 @@
-#include "pinui/pin_program_process.h"
+#include "pinui/module/pin_program_process.h"
 
 #include <csignal>
 #include <fstream>

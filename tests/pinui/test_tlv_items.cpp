@@ -1,6 +1,6 @@
 #include "pinui/tlv_items.h"
 
-#include "common/hex_text.h"
+#include "common/bytes/hex_text.h"
 
 #include <cstdio>
 #include <fstream>

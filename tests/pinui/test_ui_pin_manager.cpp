@@ -1,4 +1,4 @@
-#include "pinui/ui_pin_manager.h"
+#include "pinui/module/ui_pin_manager.h"
 
 #include "dialog_doubles.h"
 #include "fake_pin_pad.h"

@@ -1,9 +1,9 @@
 /// A token without a card, and sessions made by hand.
 #pragma once
 
-#include "pkcs11/session.h"
-#include "pkcs11/slot.h"
-#include "pkcs11/token.h"
+#include "pkcs11/slots/session.h"
+#include "pkcs11/slots/slot.h"
+#include "pkcs11/slots/token.h"
 
 class CBareToken : public CP11Token
 {

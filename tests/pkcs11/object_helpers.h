@@ -1,9 +1,9 @@
 /// What the tests of objects and templates share: attributes written in hex, and the codes of refusals.
 #pragma once
 
-#include "common/hex_text.h"
-#include "pkcs11/object.h"
-#include "pkcs11/p11_exception.h"
+#include "common/bytes/hex_text.h"
+#include "pkcs11/api/p11_exception.h"
+#include "pkcs11/objects/object.h"
 
 #include <string>
 

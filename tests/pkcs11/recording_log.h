@@ -1,8 +1,8 @@
 /// A log that keeps its text, for tests of what is written there.
 #pragma once
 
-#include "common/hex_text.h"
-#include "common/log.h"
+#include "common/bytes/hex_text.h"
+#include "common/log/log.h"
 
 #include <atomic>
 #include <cstdio>

@@ -1,4 +1,4 @@
-#include "pkcs11/const_tables.h"
+#include "pkcs11/api/const_tables.h"
 
 #include <gtest/gtest.h>
 

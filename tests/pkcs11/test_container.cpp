@@ -1,7 +1,7 @@
-#include "pkcs11/certificate_object.h"
-#include "pkcs11/container.h"
-#include "pkcs11/rsa_key_object.h"
-#include "pkcs11/template.h"
+#include "pkcs11/objects/certificate_object.h"
+#include "pkcs11/objects/container.h"
+#include "pkcs11/objects/rsa_key_object.h"
+#include "pkcs11/objects/template.h"
 #include "tests/crypto/der_text.h"
 #include "tests/pkcs11/object_helpers.h"
 

@@ -1,4 +1,4 @@
-#include "pkcs11/log_frame.h"
+#include "pkcs11/api/log_frame.h"
 #include "tests/pkcs11/recording_log.h"
 
 #include <gtest/gtest.h>

@@ -1,8 +1,8 @@
 /// Reading, finding and logging objects.
-#include "pkcs11/data_object.h"
-#include "pkcs11/ecc_key_object.h"
-#include "pkcs11/rsa_key_object.h"
-#include "pkcs11/template.h"
+#include "pkcs11/objects/data_object.h"
+#include "pkcs11/objects/ecc_key_object.h"
+#include "pkcs11/objects/rsa_key_object.h"
+#include "pkcs11/objects/template.h"
 #include "tests/pkcs11/object_helpers.h"
 #include "tests/pkcs11/recording_log.h"
 

@@ -1,9 +1,9 @@
 /// Objects as they stand in card files.
-#include "pkcs11/certificate_object.h"
-#include "pkcs11/data_object.h"
-#include "pkcs11/ecc_key_object.h"
-#include "pkcs11/rsa_key_object.h"
-#include "pkcs11/template.h"
+#include "pkcs11/objects/certificate_object.h"
+#include "pkcs11/objects/data_object.h"
+#include "pkcs11/objects/ecc_key_object.h"
+#include "pkcs11/objects/rsa_key_object.h"
+#include "pkcs11/objects/template.h"
 #include "tests/crypto/der_text.h"
 #include "tests/pkcs11/object_helpers.h"
 

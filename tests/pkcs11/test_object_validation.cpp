@@ -1,8 +1,8 @@
 /// What objects refuse once a template was applied.
-#include "pkcs11/certificate_object.h"
-#include "pkcs11/data_object.h"
-#include "pkcs11/ecc_key_object.h"
-#include "pkcs11/rsa_key_object.h"
+#include "pkcs11/objects/certificate_object.h"
+#include "pkcs11/objects/data_object.h"
+#include "pkcs11/objects/ecc_key_object.h"
+#include "pkcs11/objects/rsa_key_object.h"
 #include "tests/pkcs11/object_helpers.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "pkcs11/p11_base.h"
+#include "pkcs11/objects/p11_base.h"
 
 #include <gtest/gtest.h>
 

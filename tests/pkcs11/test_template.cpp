@@ -1,4 +1,4 @@
-#include "pkcs11/template.h"
+#include "pkcs11/objects/template.h"
 #include "tests/crypto/der_text.h"
 #include "tests/pkcs11/object_helpers.h"
 

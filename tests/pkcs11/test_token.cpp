@@ -1,4 +1,4 @@
-#include "pkcs11/data_object.h"
+#include "pkcs11/objects/data_object.h"
 #include "tests/pkcs11/bare_token.h"
 #include "tests/pkcs11/object_helpers.h"
 

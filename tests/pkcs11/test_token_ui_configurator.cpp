@@ -1,5 +1,5 @@
-#include "pinui/ui_pin_manager.h"
-#include "pkcs11/token_ui_configurator.h"
+#include "pinui/module/ui_pin_manager.h"
+#include "pkcs11/slots/token_ui_configurator.h"
 #include "tests/pkcs11/bare_token.h"
 #include "tests/pkcs11/object_helpers.h"
 

@@ -56,6 +56,6 @@ TEST(Functions, ReachTheModuleWithTheirArguments)
         check(#name, proxy->name, session, 0x10000 + session);                                                         \
     }
 #define P11_FUNCTION(name, group) group(name)
-#include "pkcs11/function_table.def"
+#include "pkcs11/api/function_table.def"
 #undef P11_FUNCTION
 }

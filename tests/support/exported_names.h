@@ -23,7 +23,7 @@ inline std::set<std::string> GetStandardNames()
     return {
         "V0.1",
 #define P11_FUNCTION(name, group) #name "@@V0.1",
-#include "pkcs11/function_table.def"
+#include "pkcs11/api/function_table.def"
 #undef P11_FUNCTION
     };
 }

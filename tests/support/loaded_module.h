@@ -1,7 +1,7 @@
 /// A PKCS#11 module as a program loads it.
 #pragma once
 
-#include "pkcs11/cryptoki.h"
+#include "pkcs11/api/cryptoki.h"
 
 #include <dlfcn.h>
 #include <gtest/gtest.h>

@@ -1,5 +1,5 @@
 /// Conversations with the simulated card, in plain.
-#include "common/hex_text.h"
+#include "common/bytes/hex_text.h"
 #include "tests/card/ias_card.h"
 
 #include <gtest/gtest.h>

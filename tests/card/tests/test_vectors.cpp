@@ -1,5 +1,5 @@
 /// The card against exchanges that were worked out beforehand.
-#include "common/hex_text.h"
+#include "common/bytes/hex_text.h"
 #include "deployment_keys.h"
 #include "tests/card/card_tlv.h"
 #include "tests/card/cv_certificate.h"

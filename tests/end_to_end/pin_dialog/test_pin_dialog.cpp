@@ -1,6 +1,6 @@
 /// The card module's side and the real PIN-entry program, with a person who types.
-#include "pinui/comm_ui_pin_provider.h"
-#include "pinui/ui_pin_manager.h"
+#include "pinui/module/comm_ui_pin_provider.h"
+#include "pinui/module/ui_pin_manager.h"
 #include "tests/pinui/dialog_doubles.h"
 #include "tests/pinui/fake_pin_pad.h"
 #include "tests/pkcs11/recording_log.h"

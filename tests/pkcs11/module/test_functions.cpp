@@ -38,7 +38,7 @@ TEST(Functions, ReachTheTokenThatRefusesThem)
     EXPECT_EQ(CKR_SESSION_HANDLE_INVALID, CallWith(kNoSuchSlot, module->name)) << #name;                               \
     EXPECT_TRUE(others.count(#name) != 0 || CallWith(session, module->name) == CKR_FUNCTION_NOT_SUPPORTED) << #name;
 #define P11_FUNCTION(name, group) group(name)
-#include "pkcs11/function_table.def"
+#include "pkcs11/api/function_table.def"
 #undef P11_FUNCTION
 
     module.Play(kFirstReader, EVT_CHANNEL_CARD_REMOVED);
@@ -53,7 +53,7 @@ TEST(Functions, StandInTheOrderOfTheStandard)
     EXPECT_EQ(2, list->version.major);
     EXPECT_EQ(20, list->version.minor);
 #define P11_FUNCTION(name, group) EXPECT_EQ(module.GetSymbol<CK_##name>(#name), list->name) << #name;
-#include "pkcs11/function_table.def"
+#include "pkcs11/api/function_table.def"
 #undef P11_FUNCTION
 }
 

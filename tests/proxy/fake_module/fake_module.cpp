@@ -1,6 +1,6 @@
 #include "tests/proxy/fake_module/fake_module.h"
 
-#include "pkcs11/padded_text.h"
+#include "pkcs11/api/padded_text.h"
 
 #include <algorithm>
 #include <memory>
@@ -139,14 +139,14 @@ struct accept<CK_RV (*)(Args...)>
 };
 
 #define P11_FUNCTION(name, group) constexpr char kName_##name[] = #name;
-#include "pkcs11/function_table.def"
+#include "pkcs11/api/function_table.def"
 #undef P11_FUNCTION
 
 CK_FUNCTION_LIST MakeFunctionList()
 {
     CK_FUNCTION_LIST list{};
 #define P11_FUNCTION(name, group) list.name = entry<kName_##name, accept<CK_##name>::kMethod>::Call;
-#include "pkcs11/function_table.def"
+#include "pkcs11/api/function_table.def"
 #undef P11_FUNCTION
 #define PLAYED(name) list.C_##name = entry<kName_C_##name, &CPlayedModule::name>::Call
     PLAYED(GetSlotList);

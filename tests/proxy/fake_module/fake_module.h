@@ -1,7 +1,7 @@
 /// How a test plays a card module behind the proxy: it says what the module answers, and sees what it was asked.
 #pragma once
 
-#include "pkcs11/cryptoki.h"
+#include "pkcs11/api/cryptoki.h"
 
 #include <deque>
 #include <functional>

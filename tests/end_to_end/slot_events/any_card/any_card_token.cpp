@@ -1,7 +1,7 @@
-#include "pkcs11/p11_exception.h"
-#include "pkcs11/slot.h"
-#include "pkcs11/token.h"
-#include "pkcs11/token_makers.h"
+#include "pkcs11/api/p11_exception.h"
+#include "pkcs11/slots/slot.h"
+#include "pkcs11/slots/token.h"
+#include "pkcs11/slots/token_makers.h"
 #include "reader/channel.h"
 
 namespace {

@@ -1,12 +1,12 @@
 #include "tests/pkcs11/module/scripted/scripted_module.h"
 
 #include "editions/edition.h"
-#include "pkcs11/p11_exception.h"
+#include "pkcs11/api/p11_exception.h"
 #include "pkcs11/reader_channel.h"
-#include "pkcs11/session.h"
-#include "pkcs11/slot.h"
-#include "pkcs11/token.h"
-#include "pkcs11/token_makers.h"
+#include "pkcs11/slots/session.h"
+#include "pkcs11/slots/slot.h"
+#include "pkcs11/slots/token.h"
+#include "pkcs11/slots/token_makers.h"
 #include "reader/channel.h"
 
 #include <atomic>

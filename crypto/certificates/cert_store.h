@@ -1,0 +1,30 @@
+/// The certificates that a card keeps in one file, as a PKCS#7 SignedData without signatures.
+#pragma once
+
+#include "crypto/asn/asn_node.h"
+
+constexpr uint32_t kAsnStoreMagic = 16;
+
+struct asn_msroots_store
+{
+    uint32_t magic = kAsnStoreMagic;
+    asn_node_ptr certificates; // a chain in which no two have the same DER
+};
+
+/// From the file, of which only the first element counts, or empty from nothing. When it returns -1 there may be a
+/// store too, which the caller frees.
+int asn_msroots_store_init(const void* data, uint64_t length, asn_msroots_store** store);
+int asn_msroots_store_free(asn_msroots_store* store);
+using asn_msroots_store_ptr = std::unique_ptr<asn_msroots_store, asn_release<asn_msroots_store_free>>;
+
+/// 0 on success. The size receives that of the file; with an output it says first how much fits there.
+int asn_msroots_store_build(const asn_msroots_store* store, uint8_t* output, uint64_t* size);
+
+/// Gives the certificate after the cursor, which starts at -1. Without an output the size receives what it needs, and
+/// the result counts the certificates left. With an output it counts those behind the one written.
+int asn_msroots_store_enum(const asn_msroots_store* store, int32_t* cursor, uint8_t* output, uint64_t* size);
+
+/// 1 when the certificate is added, 0 when it is there already.
+int asn_msroots_store_set(asn_msroots_store* store, const void* certificate, uint64_t length);
+/// 1 when exactly these bytes were there and are removed, 0 when they were not.
+int asn_msroots_store_remove(asn_msroots_store* store, const void* certificate, uint64_t length);

@@ -1,0 +1,174 @@
+#include "ias/card/ias_card.h"
+
+#include "common/log/log.h"
+#include "ias/card/root_files.h"
+#include "ias/records/cv_certificate.h"
+
+namespace {
+
+constexpr int kKeySet = 1;
+
+constexpr uint64_t kCardCfSize = 6;
+constexpr uint64_t kFilesCounter = 4; // where it stands there, little-endian
+
+/// Secure messaging for the length of a scope. Where it was off, it is off again afterwards.
+class c_secure_messaging
+{
+public:
+    explicit c_secure_messaging(c_ias_card& card) : m_card(card), m_applet(*card.get_applet())
+    {
+        c_ias_sm_provider* provider = m_applet.get_sm_provider();
+        m_was_off = provider == nullptr || provider->get_flags() == kSmOff;
+        bool runs = false;
+        if (!m_was_off && m_applet.mutual_authenticate_status(&runs) && runs)
+            return;
+        require(m_applet.mutual_authenticate(kKeySet), m_applet);
+        m_applet.get_sm_provider()->set_flags(kSmOn);
+    }
+
+    ~c_secure_messaging()
+    {
+        if (!m_was_off)
+            return;
+        m_applet.get_sm_provider()->end_session();
+        const uint8_t* id = nullptr;
+        uint64_t length = 0;
+        if (m_card.get_value_bytes(kCardAppletId, &id, &length))
+            m_applet.select_file_name(id, length);
+    }
+
+    c_secure_messaging(const c_secure_messaging&) = delete;
+    c_secure_messaging& operator=(const c_secure_messaging&) = delete;
+
+private:
+    c_ias_card& m_card;
+    c_ias_applet& m_applet;
+    bool m_was_off;
+};
+
+} // namespace
+
+c_ias_card::c_ias_card(CChannel* channel, CCardConnection* connection)
+    : m_applet(channel, connection), m_file_store(m_applet), m_environments(m_applet)
+{
+    set_expected_files();
+}
+
+bool c_ias_card::run(const char* name, const std::function<void()>& steps)
+{
+    m_last_error = get_error_of(steps);
+    LogLeave("c_ias_card::%s( 0x%.8lx )\n", name, m_last_error);
+    return m_last_error == 0;
+}
+
+bool c_ias_card::get_value_byte(uint32_t id, uint8_t* value) const
+{
+    const uint8_t* data = nullptr;
+    uint64_t length = 0;
+    if (!get_value_bytes(id, &data, &length) || length == 0)
+        return false;
+    *value = *data;
+    return true;
+}
+
+bool c_ias_card::get_value_bytes(uint32_t id, const uint8_t** data, uint64_t* length) const
+{
+    bool found = false;
+    *data = m_values.GetBinary(id, length, &found);
+    return found;
+}
+
+bool c_ias_card::set_value_byte(uint32_t id, uint8_t value) { return m_values.SetByte(id, value); }
+
+bool c_ias_card::set_value_bytes(uint32_t id, const void* data, uint64_t length)
+{
+    return m_values.SetBinary(id, data, length);
+}
+
+bool c_ias_card::get_layout_file_id(uint32_t key, uint16_t* id) const
+{
+    const s_ias_expected_file* file = find_expected_file(key);
+    if (file == nullptr)
+        return false;
+    *id = file->get_id();
+    return true;
+}
+
+/// What counts until the card's own list is read, or when it has none.
+void c_ias_card::set_expected_files()
+{
+    m_files = {};
+    for (const s_ias_expected_file& file : expected_file_table)
+        m_files.add({file.directory_id, file.file_id, file.name});
+    if (kEditionFile != nullptr)
+        m_files.add({kEditionFile->directory_id, kEditionFile->file_id, kEditionFile->name});
+}
+
+/// Nobody else can have changed the card since then.
+bool c_ias_card::is_locked_since(const s_copy& copy) const
+{
+    return copy.is_read && copy.epoch != 0 && copy.epoch == m_applet.get_channel_connection()->GetEpoch();
+}
+
+/// Whoever changes the card's files changes this too. -1 when the card doesn't tell.
+int c_ias_card::read_files_counter()
+{
+    CBuffer content;
+    const bool read = get_error_of([&] { read_root_file(m_applet, kLayoutCardCf, kCardCfSize, content); }) == 0;
+    return read ? content.GetData()[kFilesCounter] | content.GetData()[kFilesCounter + 1] << 8 : -1;
+}
+
+bool c_ias_card::file_list_read(bool check)
+{
+    LogEnter("c_ias_card::file_list_read(%s)\n", TrueFalse(check));
+    return run("file_list_read", [&] {
+        bool is_current = is_locked_since(m_files_copy);
+        if (!is_current) {
+            const int counter = check ? read_files_counter() : -1;
+            is_current = m_files_copy.is_read && counter >= 0 && counter == m_files_counter;
+            m_files_counter = counter;
+        }
+        if (check && m_files_copy.is_read)
+            LogPrint(LOG_INFO, "is_file_list_read -> %s\n", is_current ? "current" : "update");
+        if (!is_current) {
+            m_files_copy = {};
+            if (!m_file_store.read(m_files))
+                set_expected_files();
+        }
+        mark_read(m_files_copy);
+    });
+}
+
+bool c_ias_card::file_info_prepare()
+{
+    LogEnter("c_ias_card::file_info_prepare()\n");
+    const bool done = run("file_info_prepare", [this] {
+        uint8_t environment = 0;
+        m_environments.find(kIasAdministrator).get_byte(kObjectReference, &environment);
+        const c_secure_messaging secure_messaging(*this);
+        m_file_store.write(m_files, c_ias_scb::encode(kScbExternalAuthentication, environment));
+        mark_read(m_files_copy);
+    });
+    if (!done)
+        m_files_copy = {}; // it holds what the card doesn't
+    return done;
+}
+
+bool c_ias_card::verify_card_signature()
+{
+    LogEnter("c_ias_card::verify_card_signature()\n");
+    return run("verify_card_signature", [this] {
+        uint8_t serial[kCplcSerialLength];
+        require(m_applet.get_card_serial(serial), m_applet);
+        CBuffer signature;
+        read_root_file(m_applet, kLayoutCardSignature, kRootSignatureLength, signature);
+        CBuffer static_data;
+        read_root_file(m_applet, kLayoutStaticData, static_data);
+
+        CBuffer content(serial, sizeof serial, true);
+        content.Append(static_data.GetData(), static_data.GetLength());
+        require(
+            is_signed_by_root({content.GetData(), content.GetLength()}, {signature.GetData(), signature.GetLength()}),
+            kNteBadSignature);
+    });
+}

@@ -1,3 +1,0 @@
-#include "ias/expected_files.h"
-
-const s_ias_expected_file* const kEditionFile = nullptr;

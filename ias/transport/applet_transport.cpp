@@ -1,0 +1,156 @@
+#include "ias/transport/applet_transport.h"
+
+#include "common/log/log.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr uint8_t kMoreFollows = 0x10; // bit of the class byte
+constexpr uint64_t kLongestAnswer = 0x10000;
+
+uint16_t get_status(const CBuffer& answer)
+{
+    const uint8_t* end = answer.GetData() + answer.GetLength();
+    return static_cast<uint16_t>(end[-2] << 8 | end[-1]);
+}
+
+bool is_refusal(uint16_t status) { return status != kStatusOk && (status < 0x6100 || status > 0x63FF); }
+
+/// What the card gets without secure messaging.
+CBuffer make_frame(const s_ias_command& command, bool t1)
+{
+    const uint8_t header[] = {command.cla, command.ins, command.p1, command.p2};
+    CBuffer frame(header, sizeof header, true);
+    if (command.data.size > 0) {
+        frame.AppendByte(static_cast<uint8_t>(command.data.size));
+        frame.Append(command.data.data, command.data.size);
+    }
+    // With T=0 a command either brings data or takes some.
+    if (command.le != kNoLe && (t1 || (command.data.size == 0 && command.le != kLeOfStatus)))
+        frame.AppendByte(command.le == kLeOfStatus ? 0 : static_cast<uint8_t>(command.le));
+    return frame;
+}
+
+} // namespace
+
+bool c_ias_applet_transport::send(const char* name, const s_ias_command& command, CBuffer* answer)
+{
+    if (name != nullptr)
+        LogEnter("c_ias_applet::%s(%.2X%.2X%.2X%.2X,[%lu])\n", name, command.cla, command.ins, command.p1, command.p2,
+                 command.data.size);
+    m_last_sw = 0;
+    CBuffer received;
+    finish(send_links(command, received));
+    if (answer != nullptr)
+        answer->Set(received);
+    if (name != nullptr)
+        LogLeave("c_ias_applet::%s( 0x%.4x,[%lu] )\n", name, m_last_sw, received.GetLength());
+    return m_last_error == 0;
+}
+
+unsigned long c_ias_applet_transport::send_links(const s_ias_command& command, CBuffer& answer)
+{
+    if (m_channel == nullptr || m_connection == nullptr)
+        return kScardInvalidHandle;
+    if (command.data.data == nullptr && command.data.size > 0)
+        return kScardInvalidValue;
+    if (is_protecting() && m_sm_provider->get_epoch() != m_connection->GetEpoch()) {
+        end_session("another program may have used the card");
+        if (command.secret)
+            return kScardCommError;
+    }
+
+    s_ias_command link = command;
+    for (uint64_t sent = 0;; sent += kIasPiece) {
+        const bool last = command.data.size - sent <= kIasPiece;
+        link.cla = last ? command.cla : command.cla | kMoreFollows;
+        link.le = last ? command.le : kNoLe;
+        link.data = {static_cast<const uint8_t*>(command.data.data) + sent,
+                     last ? command.data.size - sent : kIasPiece};
+        const unsigned long error = send_link(link, answer);
+        if (last || error != 0)
+            return error;
+    }
+}
+
+unsigned long c_ias_applet_transport::send_link(const s_ias_command& link, CBuffer& answer)
+{
+    const bool t1 = m_connection->GetProtocol() == CHANNEL_PROTOCOL_T1;
+    const bool is_protected = is_protecting();
+    CBuffer frame;
+    if (!is_protected) {
+        frame = make_frame(link, t1);
+    } else if (!m_sm_provider->wrap(link, frame)) {
+        end_session("there are no keys for it");
+        return kScardUnexpected;
+    } else if (t1) {
+        frame.AppendByte(0);
+    }
+
+    bool received = exchange(frame, answer);
+    if (received && !is_protected && get_status(answer) >> 8 == 0x6C) { // the card tells how much there is
+        s_ias_command again = link;
+        again.le = get_status(answer) & 0xFF;
+        received = exchange(make_frame(again, t1), answer);
+    }
+    if (!received) {
+        answer.Clear();
+        if (is_protected)
+            end_session("an answer got lost");
+        return kScardCommError;
+    }
+
+    m_last_sw = get_status(answer);
+    if (is_protected && !unprotect(link.ins, answer)) {
+        m_last_sw = 0; // nobody may go by it
+        return kScardUnexpected;
+    }
+    if (m_apdu_logger != nullptr) {
+        const s_ias_command header{link.cla, link.ins, link.p1, link.p2};
+        m_apdu_logger->record(make_frame(link.secret ? header : link, t1), answer);
+    }
+    answer.Resize(answer.GetLength() - kStatusSize);
+    return get_status_error(m_last_sw);
+}
+
+/// Sends a frame and collects all parts of the answer in front of the last status word.
+bool c_ias_applet_transport::exchange(const CBuffer& frame, CBuffer& answer)
+{
+    answer.Clear();
+    if (!m_channel->Transmit(m_connection, frame, answer) || answer.GetLength() < kStatusSize)
+        return false;
+    while (get_status(answer) >> 8 == 0x61) {
+        const uint8_t get_response[] = {0x00, 0xC0, 0x00, 0x00, static_cast<uint8_t>(get_status(answer))};
+        CBuffer part;
+        if (!m_channel->Transmit(m_connection, CBuffer(get_response, sizeof get_response, false), part) ||
+            part.GetLength() < kStatusSize)
+            return false;
+        // A card that promises more and never gives it would keep us here.
+        if ((part.GetLength() == kStatusSize && get_status(part) >> 8 == 0x61) || answer.GetLength() > kLongestAnswer)
+            return false;
+        answer.Resize(answer.GetLength() - kStatusSize);
+        answer.Append(part.GetData(), part.GetLength());
+    }
+    return true;
+}
+
+/// A card that has lost the session refuses in plain. Nothing else may come so.
+bool c_ias_applet_transport::unprotect(uint8_t ins, CBuffer& answer)
+{
+    if (answer.GetLength() == kStatusSize && is_refusal(m_last_sw)) {
+        end_session("the card answers in plain");
+        return true;
+    }
+    if (m_sm_provider->unwrap(ins, answer))
+        return true;
+    end_session("the answer is not the card's");
+    answer.Clear();
+    return false;
+}
+
+void c_ias_applet_transport::end_session(const char* reason)
+{
+    LogPrint(LOG_WARNING, "Secure messaging ends: %s.\n", reason);
+    m_sm_provider->end_session();
+}

@@ -1,0 +1,3 @@
+#include "ias/card/expected_files.h"
+
+const s_ias_expected_file* const kEditionFile = nullptr;

@@ -1,0 +1,79 @@
+/// The PIN dialog that a program of its own shows: starts the program and holds the conversation with it.
+#pragma once
+
+#include "common/threads/mutex.h"
+#include "pinui/comm_protocol.h"
+#include "pinui/comm_server_thread.h"
+#include "pinui/module/pin_program_process.h"
+#include "pinui/ui_pin_provider.h"
+
+#include <atomic>
+#include <memory>
+#include <optional>
+#include <string>
+
+/// How long the steps of a conversation may take or have to wait, in milliseconds.
+struct pin_program_times
+{
+    uint32_t start = 1000;        // the new process waits before it runs the program
+    uint32_t connect = 5000;      // for each channel
+    uint32_t settle = 200;        // between connecting and the first request
+    uint32_t initAnswer = 10000;  // after that nothing more is tried
+    uint32_t retry = 500;         // before a refused first request is sent again
+    uint32_t notifyAnswer = 5000; // the answer to "show" alone may take for ever
+    uint32_t finalAnswer = 5000;
+    uint32_t end = 500;       // for the program to end by itself before it is told once more
+    uint32_t patience = 1000; // seven times this, then it is killed
+};
+
+/// Serves the event channel on a thread of its own: a PIN that the user confirms is checked on the card while the
+/// dialog is still open.
+class CCommUIPinProvider : public CCommProtocol, public CCommDataProcessor, public CUIPinProvider
+{
+public:
+    explicit CCommUIPinProvider(const char* programPath, const pin_program_times& times = {});
+    ~CCommUIPinProvider() override;
+
+    bool Open(CUIPinManagerCore* manager) override;
+    bool Close(bool force) override;
+    bool Exec(int* result) override;
+    void OnEvent(uint64_t id, uint64_t value) override;
+    void OnEvent(uint64_t id, const char* text) override;
+    void OnEvent(uint64_t id, const void* data, uint64_t length) override;
+
+    bool DataReadInit(uint64_t* expected) override;
+    bool DataReadCheck(CCommDataBlob& in, uint64_t received) override;
+    bool DataExecute(CCommDataBlob& in, CCommDataBlob& out) override;
+
+private:
+    uint64_t StartConversation(CUIPinManagerCore& manager);
+    uint64_t OpenChannels();
+    /// Tries as long as the program may need to serve the channel, and not after its end.
+    bool ConnectTo(CCommClient& client);
+    uint64_t SendParameters(const CUIPinManagerCore& manager);
+    void EndConversation(bool force);
+
+    uint64_t app_open(const char* path, const char* arguments);
+    void app_close(bool force);
+
+    /// One request and its response; 0 or an error number.
+    uint64_t Exchange(CCommClient& client, uint32_t command, const CAttributeStore* request, CAttributeStore* response);
+    void Notify(const CAttributeStore& event);
+    /// Tells something on the notify channel and reads no answer.
+    void Announce(uint64_t event);
+    void TakeValues(const CAttributeStore& values, int* result);
+    uint32_t Answer(uint32_t command, CAttributeStore& values);
+
+    const std::string m_programPath;
+    const pin_program_times m_times;
+    uint32_t m_processId = 0; // this one, as the program knows it
+    CPinProgramProcess m_program;
+
+    std::optional<CCommServer> m_eventServer;
+    std::unique_ptr<CCommServerThread> m_eventThread;
+    CCommClient m_commandClient; // for the thread that runs the dialog
+    CCommClient m_notifyClient;  // for all threads, under the lock
+    CTMutex m_notifyLock;
+    std::atomic<uint32_t> m_sequence{0};
+    bool m_open = false;
+};

@@ -1,6 +1,0 @@
-/// What C_GetFunctionList hands out.
-#pragma once
-
-#include "pkcs11/cryptoki.h"
-
-CK_FUNCTION_LIST_PTR GetFunctionList();
