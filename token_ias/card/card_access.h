@@ -1,0 +1,91 @@
+/// The way of all parts of the token to its card.
+#pragma once
+
+#include "common/card_records.h"
+#include "md/card_wrapper.h"
+#include "reader/channel.h"
+#include "token_ias/token_attributes.h"
+
+class CP11Token;
+
+/// Owns the card object and the token's copy of the card's change counters, makes wrappers and locks, and fills the
+/// token information. Failures are thrown as CP11Exception, unless the result is a bool.
+class CCardAccess
+{
+public:
+    /// Wrappers ask `config`, which must live as long as this object.
+    CCardAccess(CP11Token& token, CMDWrapperConfig* config);
+
+    CCardAccess(const CCardAccess&) = delete;
+    CCardAccess& operator=(const CCardAccess&) = delete;
+
+    /// The dialogs lean on this object themselves, so they join later.
+    void SetPinFactory(CMDPinFactory* factory) { m_pinFactory = factory; }
+    CMDPinFactory* GetPinFactory() const { return m_pinFactory; }
+
+    // --- life
+
+    /// From here on Lock and GetConnection work. Both stay the caller's and must live until Close.
+    void Attach(CChannel* channel, CCardConnection* connection);
+    /// Builds the card object; CKR_TOKEN_NOT_RECOGNIZED when the card is not of this edition, or not genuine.
+    void Open();
+    /// Releases the card object, ends a kept transaction and forgets the connection.
+    void Close();
+
+    // Null before Attach or Open, and after Close.
+    CChannel* GetChannel() const { return m_channel; }
+    CCardConnection* GetConnection() const { return m_connection; }
+    c_ias_card* GetCard() const { return m_card; }
+
+    // --- wrappers and transactions
+
+    /// Keeps other programs off the card while the result lives: `const CChannelLocker lock = card.Lock();`
+    [[nodiscard]] CChannelLocker Lock() const { return CChannelLocker(m_channel, m_connection); }
+
+    /// A wrapper that knows the token's configuration and opens no dialog.
+    [[nodiscard]] CMDWrapper MakeWrapper() const { return CMDWrapper(m_config, m_card); }
+    /// A wrapper that may ask for PINs through the token's dialogs.
+    [[nodiscard]] CMDWrapper MakeDialogWrapper() const { return CMDWrapper(m_pinFactory, m_card); }
+    /// A wrapper on the card alone.
+    [[nodiscard]] CMDWrapper MakePlainWrapper() const { return CMDWrapper(m_card); }
+
+    /// Leaves the transaction of `lock` open, until EndKeptTransaction or Close.
+    void KeepTransaction(CChannelLocker& lock);
+    /// Does nothing when none is kept.
+    void EndKeptTransaction();
+
+    // --- the card's change counters; `flags` select them as in CMDWrapper::ReadCacheFile
+
+    /// Takes the selected counters into the token's copy. `changed` gets the flags of all that differed from it.
+    bool ReadCacheFile(unsigned long flags, unsigned long* changed = nullptr);
+    /// Raises the counters on the card and takes them over, so that the token's own change never looks foreign.
+    bool UpdateCacheFile(unsigned long flags);
+
+    // --- the flags of CKA_IAS_TOKEN_EXCEPTIONS
+
+    bool HasException(EExceptionFlag flag) const;
+    void SetException(EExceptionFlag flag, bool isSet);
+
+    // --- what C_GetTokenInfo reports
+
+    /// Label, serial number, versions, and the bounds of PIN lengths and key sizes.
+    void initTokenConstInfo();
+    /// The flags that tell of the two PINs. `holdsLogin`: the login authenticator holds a role.
+    void updateTokenPinInfo(bool holdsLogin);
+    /// Free memory, and the counts of key slots in the hardware-feature object.
+    void updateTokenMemoryInfo();
+
+    /// CKR_DEVICE_REMOVED in the place of an unspecific failure when the card is gone; else the code itself.
+    [[nodiscard]] CK_RV checkCardRemoved(CK_RV code) const;
+
+private:
+    CP11Token& m_token;
+    CMDWrapperConfig* const m_config;
+    CMDPinFactory* m_pinFactory = nullptr;
+
+    CChannel* m_channel = nullptr;
+    CCardConnection* m_connection = nullptr;
+    c_ias_card* m_card = nullptr; // owned; CMDWrapper::Finalize releases it
+    card_cache_file m_cardCacheSnapshot = {};
+    bool m_keepsTransaction = false;
+};
