@@ -9,25 +9,6 @@ namespace {
 constexpr uint8_t kLastVersion = 2;
 constexpr size_t kAttributesOfVersion1 = 4;
 
-struct size_row
-{
-    uint8_t algorithm;
-    uint32_t bits;
-};
-
-constexpr size_row kSizes[] = {
-    {0x11, 1024}, {0x12, 1536}, {0x13, 2048}, {0x14, 3072}, {0x15, 4096},
-    {0x21, 224},  {0x22, 256},  {0x23, 384},  {0x24, 512},  {0x25, 521},
-};
-
-uint32_t get_bits(uint8_t algorithm)
-{
-    for (const size_row& row : kSizes)
-        if (row.algorithm == algorithm)
-            return row.bits;
-    return 0;
-}
-
 /// The smallest key that comes into places for keys of this size, where there are no others.
 uint32_t get_smallest_remapped(uint8_t kind, uint8_t usage, uint32_t bits)
 {
@@ -120,7 +101,7 @@ void c_ias_key_info_list::key_sizes(uint8_t kind, uint8_t usage, uint32_t* small
     while (const c_ias_key_info* entry = find_by_algorithm_and_usage(cursor, kind, usage)) {
         uint8_t algorithm = 0;
         entry->get_byte(kKeyAlgorithm, &algorithm);
-        const uint32_t bits = get_bits(algorithm);
+        const uint32_t bits = key_kind_by_algorithm(algorithm).bits;
         *largest = std::max(*largest, bits);
         if (bits != 0 && (*smallest == 0 || bits < *smallest))
             *smallest = bits;

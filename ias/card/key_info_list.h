@@ -1,6 +1,8 @@
 /// The card's places for keys, and which of them belongs to which container.
 #pragma once
 
+#include "ias/card/key_kinds.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <vector>
@@ -16,10 +18,6 @@ enum e_ias_key_attribute
     kKeyEnvironment = 4,
     kKeySignEnvironment = 5, // of the signature PIN; 0xFF for none, and absent on older cards
 };
-
-// Of a key's algorithm: the kind, and with it the number of its size.
-constexpr uint8_t kKeyKindRsa = 0x10;
-constexpr uint8_t kKeyKindEcc = 0x20;
 
 // Bits of a key's usage.
 constexpr uint8_t kKeyMaySign = 0x01;
