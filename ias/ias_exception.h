@@ -13,6 +13,7 @@ enum e_ias_error : unsigned long
     kErrorInvalidTargetHandle = 114,
     kErrorCallNotImplemented = 120,
     kErrorDirNotEmpty = 145,
+    kErrorMoreData = 234, // the buffer for a result is too small
     kErrorNotFound = 1168,
     kErrorFunctionFailed = 1626,
     kErrorUnsupportedType = 1630,

@@ -153,3 +153,6 @@ private:
     c_ias_environments m_environments;
     c_ias_pin_list m_pins;
 };
+
+/// For an operation of the card object that the caller can't go on without.
+inline void require(bool done, const c_ias_card& card) { require(done, card.get_last_error()); }
