@@ -33,6 +33,10 @@ auto RunLoggingFailure(const char* method, const Work& work, uint64_t level = LO
                        [&](CK_RV code) { LogPrint(level, "%s( 0x%.8lx [ %s ] )\n", method, code, GetCkrName(code)); });
 }
 
+// The two forms of a failure line. Both take the method, the code and the code's name.
+inline constexpr char kBracketFailure[] = "%s( 0x%.8lx [ %s ] )\n";
+inline constexpr char kDashFailure[] = "%s( 0x%.8lx - %s )\n";
+
 /// For all other methods:
 ///
 ///     return CLogFrame("CP11Token::GetObject", "0x%.8lx", handle).Run([&] { ...; return object; });
@@ -59,6 +63,19 @@ public:
         return *this;
     }
 
+    /// Another form of the failure line than kBracketFailure, such as kDashFailure.
+    CLogFrame& FailsWith(const char* format)
+    {
+        m_failureFormat = format;
+        return *this;
+    }
+    /// Other words for a boolean result than YES and NO: TrueFalse, TrueFalseCapitals or OkFailed.
+    CLogFrame& NamesResultBy(const char* (*words)(bool))
+    {
+        m_nameResult = words;
+        return *this;
+    }
+
     template <typename Work>
     auto Run(const Work& work, uint64_t failureLevel = LOG_EXCEPTION) -> decltype(work())
     {
@@ -66,8 +83,7 @@ public:
             return RunReported([&] { return LogResult(work); },
                                [&](CK_RV code) {
                                    m_left = true;
-                                   LogLeaveAt(failureLevel, "%s( 0x%.8lx [ %s ] )\n", m_failure, code,
-                                              GetCkrName(code));
+                                   LogLeaveAt(failureLevel, m_failureFormat, m_failure, code, GetCkrName(code));
                                });
         } catch (...) {
             if (!m_left) // neither ours nor lack of memory, perhaps a cancelled thread
@@ -90,11 +106,15 @@ private:
         }
     }
 
-    void Leave(bool result) { LogLeave("%s( %s )\n", m_return, result ? "YES" : "NO"); }
+    static const char* YesNo(bool result) { return result ? "YES" : "NO"; }
+
+    void Leave(bool result) { LogLeave("%s( %s )\n", m_return, m_nameResult(result)); }
     void Leave(CK_ULONG result) { LogLeave("%s( 0x%.8lx )\n", m_return, result); }
     void Leave(const void* result) { LogLeave("%s( %p )\n", m_return, result); }
 
     const char* m_return;
     const char* m_failure;
+    const char* m_failureFormat = kBracketFailure;
+    const char* (*m_nameResult)(bool) = YesNo;
     bool m_left = false;
 };
