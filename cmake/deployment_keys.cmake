@@ -58,6 +58,17 @@ talvo_deployment_key(TALVO_TERMINAL_KEY kTerminalKey 0
 talvo_deployment_key(TALVO_DEFAULT_PIN_TEXT kDefaultPinText 15
   "What follows the digit in the PINs that cards with rules for PINs are delivered with"
   53494D434152442D44454641554C54)
+talvo_deployment_key(TALVO_EID_KEY_MATERIAL kEidKeyMaterial 35
+  "The material of the static key of secure messaging with eiD cards; bytes 0-3, 8-11, 16-19 and 24-27 make the key"
+  40414243A0A1A2A344454647A4A5A6A748494A4BA8A9AAAB4C4D4E4FACADAEAFB0B1B2)
+talvo_deployment_key(TALVO_EID_KEY_MASK kEidKeyMask 16
+  "The bytes that are combined by XOR with those of the key material"
+  00000000000000000000000000000000)
+talvo_deployment_key(TALVO_EID_ISSUER_MODULUS kEidIssuerModulus 128
+  "The modulus of the RSA key, with exponent 65537, that vouches for the device object of genuine eiD cards"
+  C3D65104B2E86690AFB22BFA5C4337F97175614CF65D9520DB78ED6844E87DF727E094AB5AD83035DA91CD7D8A74263D25BFC945F3134841C93F
+  1C64EF49FB902BF01CCB4A9A13959CC493ECF77B796C4D3919D7A9FA43223379EA28FA7CE98CFEE9CEE76A1E68023724D9DDF36FDBFD1B025635
+  2BB7728F1C248CD12BF1FBD3)
 talvo_deployment_key(TALVO_MODULE_KEY kModuleKey 294
   "The public key that vouches for card modules: RSA-2048, SubjectPublicKeyInfo in DER"
   30820122300D06092A864886F70D01010105000382010F003082010A0282010100B5F27A3B55525668B7494903F354BDB4896F63798B62B552C5
