@@ -1,0 +1,45 @@
+/// A container of the token's list, which owns its certificate and its two keys.
+#pragma once
+
+#include "md/key_records.h"
+#include "pkcs11/objects/certificate_object.h"
+#include "pkcs11/objects/container.h"
+#include "pkcs11/objects/key_object.h"
+
+#include <memory>
+#include <vector>
+
+class CKeyContainer final : public CP11Container
+{
+public:
+    CKeyContainer() = default;
+    CKeyContainer(const CKeyContainer&) = delete;
+
+    // Each returns the member that it replaces. Null takes a member out.
+    std::unique_ptr<CP11Certificate> ReplaceCertificate(std::unique_ptr<CP11Certificate> certificate);
+    std::unique_ptr<CP11PublicKey> ReplacePublicKey(std::unique_ptr<CP11PublicKey> key);
+    std::unique_ptr<CP11PrivateKey> ReplacePrivateKey(std::unique_ptr<CP11PrivateKey> key);
+
+    /// Those that it has, in the order in which sessions find them: certificate, private key, public key.
+    [[nodiscard]] std::vector<CP11Object*> GetMembers() const;
+
+    uint8_t GetIndex() const { return GetBool(CKA_CONTAINER_ID); }
+    CK_ULONG GetType() const { return GetULong(CKA_CONTAINER_TYPE); }
+    /// False for a container in which half a key pair waits in memory for the other half.
+    bool IsOnCard() const { return GetIndex() != kNoContainerIndex; }
+
+    /// The modulus or the point, by which the token knows that the card still has the same key in this container.
+    void SetPublicValue(const uint8_t* value, size_t length);
+    [[nodiscard]] bool HasPublicValue(const std::vector<uint8_t>& value) const;
+
+private:
+    // They would pass the owners by.
+    using CP11Container::SetCertificate;
+    using CP11Container::SetPrivateKey;
+    using CP11Container::SetPublicKey;
+
+    std::unique_ptr<CP11Certificate> m_ownCertificate;
+    std::unique_ptr<CP11PublicKey> m_ownPublicKey;
+    std::unique_ptr<CP11PrivateKey> m_ownPrivateKey;
+    std::vector<uint8_t> m_publicValue; // without leading zeros
+};
