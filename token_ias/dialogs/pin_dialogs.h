@@ -1,0 +1,111 @@
+/// How the IAS token gets a PIN from its holder: in the dialog of the PIN program, or on the reader's PIN pad.
+#pragma once
+
+#include "common/bytes/secure_bytes.h"
+#include "md/pin_factory.h"
+#include "md/pins/pin_pad_context.h"
+#include "pinui/ui_token.h"
+#include "pkcs11/api/cryptoki.h"
+#include "reader/pinpad.h"
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+class CCardAccess;
+class CLoginState;
+class CP11CardToken;
+class CUIPinProvider;
+
+/// Shows one dialog at a time, on the caller's thread. While it is open, threads of the dialog and of the PIN pad call
+/// back; the caller, who holds the card, touches nothing meanwhile.
+class CPinDialogs final : public CPinPadDataHandler, public CPinPadConfig, public CUIToken, public CMDPinFactory
+{
+public:
+    /// Makes itself the PIN factory of `card`.
+    CPinDialogs(CP11CardToken& token, CCardAccess& card, CLoginState& login);
+
+    // --- dialogs; they never throw, and give CKR_FUNCTION_FAILED while another one is open
+
+    unsigned long UnblockAuthenticator(CUIPinManager* manager, unsigned long role, unsigned long flags, uint8_t* data,
+                                       unsigned long* length) override;
+    unsigned long ChangeAuthenticator(CUIPinManager* manager, unsigned long role, unsigned long flags, uint8_t* data,
+                                      unsigned long* length) override;
+    unsigned long Authenticate(CUIPinManager* manager, unsigned long role, unsigned long flags, uint8_t* data,
+                               unsigned long* length) override;
+
+    /// Whether dialogs may have windows; logs it when they may not.
+    bool IsGuiEnabled() const;
+    /// Whether the token has a protected authentication path.
+    bool HasPinPad() const;
+
+    // --- the change of a PIN that still has its first value; the caller holds the card
+
+    /// Only asks for the old and the new PIN; a PIN pad changes it at once. The result is that of the dialog.
+    [[nodiscard]] CK_RV AskForFirstChange(CUIPinManager& manager, unsigned long role);
+    /// Has the holder change the PIN, if it is due and not blocked. Gives the new PIN, which is empty after a change on
+    /// the PIN pad, and nothing when no change was made.
+    std::optional<CSecureBytes> changeRolePinDialog(unsigned long role);
+    /// When the first session has opened: a program that APCUP lists has the holder change each PIN that is due.
+    void runApcupPinChange();
+
+    // --- what an open dialog asks
+
+    bool VerifyPin(bool user, const uint8_t* pin, uint64_t length) override;
+    bool VerifyPinRole(uint64_t role, const uint8_t* pin, uint64_t length) override;
+    bool IsPresent() override;
+
+    // --- what the PIN pad asks
+
+    unsigned long PinPadDataInit(unsigned long operation) override;
+    unsigned long PinPadDataModify(unsigned long operation, void* structure, unsigned long size) override;
+    void PinPadDataFinal(unsigned long operation, const void* data, unsigned long length) override;
+    bool IsSpeEnabled(const char* readerName) override;
+
+    // --- the context of an entry on the PIN pad. Dialogs look after theirs; these serve applications that drive the
+    // reader themselves, and whose context lives from one call to the next.
+
+    /// Releases the context that is held and makes a new one. Throws CKR_HOST_MEMORY, and then holds none.
+    void CreatePinPadContext(unsigned long role, unsigned long flags, std::optional<unsigned long> unblockRole = {});
+    /// The session PIN of the entry; empty without one, or without a context. Only the first call for a context
+    /// finishes the exchange with the card. The context stays held.
+    [[nodiscard]] CSecureBytes GetPinPadResult();
+    /// Does nothing when none is held; sends no card command. Also for the token's Finalize.
+    void ReleasePinPadContext();
+
+    // --- the PIN program
+
+    /// Its path, "default" when the settings ask for none, and no text when they say nothing.
+    static std::string getPinProviderModule(const CP11CardToken& token);
+
+private:
+    struct dialog_request;
+
+    static bool checkPinProviderModule(const std::string& path);
+    /// The plain provider, which shows no window, unless a genuine program is there.
+    std::unique_ptr<CUIPinProvider> createPinProvider(bool silent) const;
+
+    // The course that all dialogs share. Its steps throw CP11Exception.
+    CK_RV runDialog(const char* name, CUIPinManager* manager, unsigned long role, unsigned long flags,
+                    const uint8_t* data, const unsigned long* length,
+                    const std::function<void(dialog_request&)>& steps);
+    void describeToken(dialog_request& request);
+    void setLanguageAndTimeout(dialog_request& request) const;
+    void usePinPad(dialog_request& request, std::optional<unsigned long> unblockRole = {});
+    void chooseProvider(dialog_request& request) const;
+    void setOperation(dialog_request& request, uint64_t operation);
+    void show(dialog_request& request);
+
+    bool verifyEntry(const char* name, unsigned long role, const uint8_t* pin, uint64_t length);
+    CSecureBytes readSessionPin() const;
+
+    CP11CardToken& m_token;
+    CCardAccess& m_card;
+    CLoginState& m_login;
+
+    CUIPinManager* m_activePinManager = nullptr;
+    uint64_t m_activeOperation = 0; // as it was sent: the PIN program can overwrite the manager's parameter
+    std::unique_ptr<PinPadOperationCtx> m_pinPadOperation;
+    bool m_isPinPadFinished = false;
+};

@@ -1,0 +1,45 @@
+/// Who is logged in to the IAS token, and the PINs that it holds for them.
+#pragma once
+
+#include "token_ias/login/pin_cache.h"
+#include "token_ias/login/token_authenticator.h"
+
+/// The card itself is not left logged in between calls: an operation that needs the user puts a CAuthenticatorWorker on
+/// the authenticator. Knows nothing of the objects, whose store needs it. Failures are thrown as CP11Exception.
+class CLoginState
+{
+public:
+    CLoginState(CP11CardToken& token, CCardAccess& card);
+
+    /// Binds the authenticators to the token, once the card is open.
+    void Initialize();
+    /// Undoes every verification on the card, forgets the PINs and unbinds. Before the card is closed; never throws.
+    void Finalize();
+
+    /// The PIN of the user or the security officer.
+    CTokenAuthenticator& GetAuthenticator() { return m_authenticator; }
+    /// 1 for the user, 2 for the security officer, 0 for nobody.
+    unsigned long GetRole() const { return m_authenticator.GetRole(); }
+    CPinCache& GetPinCache() { return m_pinCache; }
+
+    /// Whether the login was made without a PIN: CKA_CUSTOM_EMULATE_SESSION_USER.
+    bool IsEmulated() const;
+
+    /// Undoes the verification of all roles on the card, or of the held one, and then does ForgetLogin, also when the
+    /// card fails. The states of the sessions and the objects are left to the caller, who holds the card.
+    void EndLogin(bool allRoles = true);
+    /// Forgets the held PIN, the security officer's PIN in every session, and that the login was emulated.
+    void ForgetLogin();
+
+    /// Undoes a verification of the signature PIN that a signature or a login has left on the card. Never throws.
+    void deauthenticateSigPin();
+
+    /// Refreshes the PIN flags of the token information, which also tell whether somebody is logged in.
+    void updateTokenPinInfo();
+
+private:
+    CP11CardToken& m_token;
+    CCardAccess& m_card;
+    CTokenAuthenticator m_authenticator;
+    CPinCache m_pinCache;
+};
