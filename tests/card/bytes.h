@@ -22,10 +22,17 @@ inline Bytes bytesOf(const std::string& text) { return Bytes(text.begin(), text.
 /// Big-endian.
 inline Bytes twoBytes(size_t value) { return {static_cast<uint8_t>(value >> 8), static_cast<uint8_t>(value)}; }
 
+inline uint16_t twoBytesAt(const Bytes& bytes, size_t offset)
+{
+    return static_cast<uint16_t>(bytes.at(offset) << 8 | bytes.at(offset + 1));
+}
+
 inline Bytes slice(const Bytes& bytes, size_t offset, size_t length)
 {
     return Bytes(bytes.begin() + offset, bytes.begin() + offset + length);
 }
+
+inline Bytes tail(const Bytes& bytes, size_t offset) { return slice(bytes, offset, bytes.size() - offset); }
 
 /// As a big-endian number that starts again at 0.
 inline void increment(Bytes& counter)

@@ -29,6 +29,9 @@ struct CardAnswer
     uint16_t status = 0x9000;
 };
 
+/// A status word that tells how many bytes there are; 00 for 256 and more.
+inline uint16_t countStatus(uint16_t status, size_t count) { return status | (count < 256 ? count : 0); }
+
 /// Thrown by whatever refuses a command.
 struct CardRefusal
 {

@@ -32,6 +32,23 @@ Bytes aes(int mode, const Bytes& key, Bytes iv, const Bytes& data)
     return output;
 }
 
+Bytes tripleDes(int mode, Bytes key, Bytes iv, const Bytes& data)
+{
+    if (key.size() == 16) // the third key is the first
+        key += slice(key, 0, 8);
+    iv.resize(8);
+    Bytes output(data.size());
+    mbedtls_des3_context context;
+    mbedtls_des3_init(&context);
+    int result = mode == MBEDTLS_DES_ENCRYPT ? mbedtls_des3_set3key_enc(&context, key.data())
+                                             : mbedtls_des3_set3key_dec(&context, key.data());
+    if (result == 0)
+        result = mbedtls_des3_crypt_cbc(&context, mode, data.size(), iv.data(), data.data(), output.data());
+    mbedtls_des3_free(&context);
+    check(result);
+    return output;
+}
+
 } // namespace
 
 Bytes sha256(const Bytes& data)
@@ -63,19 +80,12 @@ Bytes aesMac(const Bytes& key, const Bytes& data)
     return mac;
 }
 
-Bytes tripleDesEncrypt(const Bytes& key, const Bytes& data)
+Bytes tripleDesEncrypt(const Bytes& key, const Bytes& data, const Bytes& iv)
 {
-    Bytes output(data.size());
-    unsigned char iv[8] = {};
-    mbedtls_des3_context context;
-    mbedtls_des3_init(&context);
-    int result = mbedtls_des3_set3key_enc(&context, key.data());
-    if (result == 0)
-        result = mbedtls_des3_crypt_cbc(&context, MBEDTLS_DES_ENCRYPT, data.size(), iv, data.data(), output.data());
-    mbedtls_des3_free(&context);
-    check(result);
-    return output;
+    return tripleDes(MBEDTLS_DES_ENCRYPT, key, iv, data);
 }
+
+Bytes tripleDesDecrypt(const Bytes& key, const Bytes& data) { return tripleDes(MBEDTLS_DES_DECRYPT, key, {}, data); }
 
 Bytes CardRandom::draw(size_t size)
 {

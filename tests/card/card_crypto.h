@@ -13,8 +13,9 @@ Bytes aesDecrypt(const Bytes& key, const Bytes& iv, const Bytes& data);
 /// The first 8 bytes of the AES-CMAC.
 Bytes aesMac(const Bytes& key, const Bytes& data);
 
-/// With a key of 24 bytes and a zero vector.
-Bytes tripleDesEncrypt(const Bytes& key, const Bytes& data);
+/// CBC with a key of 16 or 24 bytes; whole blocks, no padding. An empty vector stands for zeros.
+Bytes tripleDesEncrypt(const Bytes& key, const Bytes& data, const Bytes& iv = {});
+Bytes tripleDesDecrypt(const Bytes& key, const Bytes& data);
 
 /// Random bytes that a seed repeats.
 class CardRandom

@@ -39,6 +39,13 @@ bool CardRsa::load(const RsaComponents& given)
            isEqual(qp, Number(given.coefficient));
 }
 
+bool CardRsa::loadPrimes(const Bytes& prime1, const Bytes& prime2)
+{
+    const Number e(Bytes{0x01, 0x00, 0x01}), p(prime1), q(prime2);
+    return mbedtls_rsa_import(&m_context, nullptr, &p.value, &q.value, nullptr, &e.value) == 0 &&
+           mbedtls_rsa_complete(&m_context) == 0;
+}
+
 bool CardRsa::generate(size_t bits, int publicExponent, CardRandom& random)
 {
     return mbedtls_rsa_gen_key(&m_context, CardRandom::fill, &random, static_cast<unsigned>(bits), publicExponent) == 0;
@@ -55,6 +62,14 @@ RsaComponents CardRsa::components() const
             p.write(half),  q.write(half),
             dp.write(half), dq.write(half),
             qp.write(half)};
+}
+
+Bytes CardRsa::applyPrivateKey(const Bytes& block, CardRandom& random)
+{
+    Bytes result(mbedtls_rsa_get_len(&m_context));
+    const bool isDone = block.size() == result.size() &&
+                        mbedtls_rsa_private(&m_context, CardRandom::fill, &random, block.data(), result.data()) == 0;
+    return isDone ? result : Bytes{};
 }
 
 Bytes CardRsa::signPkcs1(mbedtls_md_type_t hash, const Bytes& data, CardRandom& random)

@@ -26,10 +26,13 @@ public:
 
     /// False when they don't make one key.
     bool load(const RsaComponents& components);
+    /// With the public exponent 65537.
+    bool loadPrimes(const Bytes& prime1, const Bytes& prime2);
     bool generate(size_t bits, int publicExponent, CardRandom& random);
     RsaComponents components() const;
 
     // Empty when the data doesn't fit the key, the hash or the padding.
+    Bytes applyPrivateKey(const Bytes& block, CardRandom& random); // adds and removes no padding
     Bytes signPkcs1(mbedtls_md_type_t hash, const Bytes& data, CardRandom& random);
     Bytes signPss(mbedtls_md_type_t hash, const Bytes& data, CardRandom& random);
     bool decipherPkcs1(const Bytes& data, Bytes& plain, CardRandom& random);

@@ -6,6 +6,18 @@
 #include <sstream>
 #include <stdexcept>
 
+namespace {
+
+/// The number behind the first dot of a name; further dots don't count.
+Bytes idIn(const std::string& name)
+{
+    std::string digits = name.substr(std::min(name.find('.'), name.size() - 1) + 1);
+    digits.erase(std::remove(digits.begin(), digits.end(), '.'), digits.end());
+    return FromHexText((digits.size() == 1 ? "0" + digits : digits).c_str());
+}
+
+} // namespace
+
 CardState::CardState(const std::string& title, const std::string& text) : m_text(text)
 {
     std::istringstream input(text);
@@ -31,6 +43,16 @@ CardState::CardState(const std::string& title, const std::string& text) : m_text
 void CardState::add(const std::string& name, const Bytes& value)
 {
     m_text += name + "=" + ToHexText(value.data(), value.size()) + "\n";
+}
+
+void CardState::load(const Loaders& loaders) const
+{
+    for (const Line& line : m_lines) {
+        const std::string kind = line.name.substr(0, line.name.find('.'));
+        const auto loader = loaders.find(kind);
+        if (kind != "profile" && (loader == loaders.end() || !loader->second(idIn(line.name), line.value)))
+            refuse(line);
+    }
 }
 
 void CardState::refuse(const Line& line)

@@ -15,9 +15,6 @@ constexpr uint8_t kReadLong = 0xB1;
 constexpr size_t kLongestPart = 256;
 constexpr size_t kLongestCommand = 4096;
 
-/// A status that tells how many bytes there are; 00 for 256 and more.
-uint16_t countStatus(uint16_t status, size_t count) { return status | (std::min(count, kLongestPart) & 0xFF); }
-
 } // namespace
 
 Bytes IasCard::atr() const

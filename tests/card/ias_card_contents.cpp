@@ -4,7 +4,6 @@
 #include "tests/card/ias_card.h"
 
 #include <algorithm>
-#include <functional>
 #include <stdexcept>
 
 namespace {
@@ -55,41 +54,12 @@ std::string toHex(unsigned value, int digits)
     return text;
 }
 
-/// The number behind the first dot of a name; further dots don't count.
-Bytes idIn(const std::string& name)
-{
-    std::string digits = name.substr(std::min(name.find('.'), name.size() - 1) + 1);
-    digits.erase(std::remove(digits.begin(), digits.end(), '.'), digits.end());
-    return FromHexText((digits.size() == 1 ? "0" + digits : digits).c_str());
-}
-
-/// With a value of the same size.
-bool replace(Bytes& bytes, const Bytes& value)
-{
-    if (value.size() != bytes.size())
-        return false;
-    bytes = value;
-    return true;
-}
-
 constexpr char kTitle[] = "simcard ias 1";
-
-IasProfile restoreProfile(IasProfile profile, const std::string& state)
-{
-    if (state.empty())
-        return profile;
-    const CardState saved(kTitle, state);
-    for (const CardState::Line& line : saved.lines())
-        if (line.name.compare(0, 8, "profile.") == 0 &&
-            !setProfileField(profile, line.name.substr(8), ToHexText(line.value.data(), line.value.size())))
-            CardState::refuse(line);
-    return profile;
-}
 
 } // namespace
 
 IasCard::IasCard(const IasProfile& profile, const std::string& state)
-    : m_profile(restoreProfile(profile, state)), m_random(profile.seed, profile.firstRandom),
+    : m_profile(restoreProfile(profile, kTitle, state)), m_random(profile.seed, profile.firstRandom),
       m_access(m_profile.layout), m_files(m_access), m_pins(m_access, m_random, m_profile),
       m_keys(m_access, m_random, m_profile), m_authentication(m_access, m_random, m_profile)
 {
@@ -155,9 +125,7 @@ std::string IasCard::save() const
 void IasCard::load(const std::string& text)
 {
     std::map<IasFiles::Id, IasFiles::File> files;
-    // By the first part of the name; the rest is a number in hexadecimal.
-    const std::map<std::string, std::function<bool(const Bytes& id, const Bytes& value)>> kinds{
-        {"profile", [](const Bytes&, const Bytes&) { return true; }},
+    const CardState::Loaders kinds{
         {"resets", [this](const Bytes&, const Bytes& value) { return replace(m_resets, value); }},
         {"admin",
          [this](const Bytes&, const Bytes& value) { return replace(m_authentication.administratorKey, value); }},
@@ -173,11 +141,7 @@ void IasCard::load(const std::string& text)
     };
     const CardState state(kTitle, text);
     m_pins.removeAll(); // the card has those that are named
-    for (const CardState::Line& line : state.lines()) {
-        const auto kind = kinds.find(line.name.substr(0, line.name.find('.')));
-        if (kind == kinds.end() || !kind->second(idIn(line.name), line.value))
-            CardState::refuse(line);
-    }
+    state.load(kinds);
     if (files.count({kMasterFile, kDirectoryItself}) == 0)
         throw std::invalid_argument("the master file, file.3F00.FFFF, is missing");
     m_files.replaceAll(std::move(files));

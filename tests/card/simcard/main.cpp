@@ -1,5 +1,6 @@
 /// A smart card to play with: puts a simulated card into a virtual reader.
 #include "common/random_source.h"
+#include "tests/card/eid/eid_card.h"
 #include "tests/card/ias_card.h"
 #include "tests/card/simcard/orders.h"
 
@@ -10,8 +11,8 @@
 
 namespace {
 
-constexpr char kHelp[] = R"(Usage: simcard ias [OPTION]...
-Puts a simulated IAS card into a virtual reader of the PC/SC service, until the end of input.
+constexpr char kHelp[] = R"(Usage: simcard ias|eid [OPTION]...
+Puts a simulated IAS card or eiD card into a virtual reader of the PC/SC service, until the end of input.
 
   --port PORT                 the virtual reader listens on this TCP port of the machine; 35963, that of vpcd, by default
   --socket PATH               it listens on this Unix socket
@@ -29,12 +30,12 @@ Everybody knows its keys: use it for tests only. For readers of your own, with k
 Orders, one a line on standard input, each answered by 'ok' or 'error' and the reason:
 )";
 
-constexpr char kHelpFields[] = R"(
-Fields of a new card; numbers are hexadecimal:
-)";
+constexpr char kHelpIasFields[] = "\nFields of a new IAS card; numbers are hexadecimal:\n";
+constexpr char kHelpEidFields[] = "\nFields of a new eiD card:\n";
 
 struct Options
 {
+    std::string kind;
     std::string reader = "35963";
     std::string state;
     std::vector<std::string> settings;
@@ -66,20 +67,24 @@ Options parseOptions(int argc, char** argv)
             options.settings.push_back(optarg);
             break;
         case 'h':
-            std::cout << kHelp << kOrders << kHelpFields << describeProfileFields();
+            std::cout << kHelp << kOrders << kHelpIasFields << describeProfileFields() << kHelpEidFields
+                      << describeEidProfileFields();
             std::exit(0);
         default:
             fail(kBadUsage, "try 'simcard --help'");
         }
     }
-    if (optind != argc - 1 || argv[optind] != std::string("ias"))
-        fail(kBadUsage, "which card? 'simcard ias', or 'simcard --help'");
+    if (optind == argc - 1)
+        options.kind = argv[optind];
+    if (options.kind != "ias" && options.kind != "eid")
+        fail(kBadUsage, "which card? 'simcard ias', 'simcard eid', or 'simcard --help'");
     return options;
 }
 
-IasProfile makeProfile(const std::vector<std::string>& settings)
+template <typename Profile>
+Profile makeProfile(const std::vector<std::string>& settings)
 {
-    IasProfile profile;
+    Profile profile;
     for (const std::string& setting : settings) {
         const size_t equals = std::min(setting.find('='), setting.size());
         if (!setProfileField(profile, setting.substr(0, equals), setting.substr(std::min(equals + 1, setting.size()))))
@@ -91,12 +96,14 @@ IasProfile makeProfile(const std::vector<std::string>& settings)
     return profile;
 }
 
-std::unique_ptr<SimulatedCard> makeCard(const IasProfile& profile, const std::string& saved, const std::string& path)
+std::unique_ptr<SimulatedCard> makeCard(const Options& options, const std::string& saved)
 {
     try {
-        return std::make_unique<IasCard>(profile, saved);
+        if (options.kind == "eid")
+            return std::make_unique<EidCard>(makeProfile<EidProfile>(options.settings), saved);
+        return std::make_unique<IasCard>(makeProfile<IasProfile>(options.settings), saved);
     } catch (const std::invalid_argument& error) {
-        fail(1, path + ": " + error.what());
+        fail(1, options.state + ": " + error.what());
     }
 }
 
@@ -122,7 +129,7 @@ try {
     const std::string saved = state.read();
     if (!saved.empty() && !options.settings.empty())
         fail(kBadUsage, options.state + " holds a card already; --set is for a new one");
-    const std::unique_ptr<SimulatedCard> card = makeCard(makeProfile(options.settings), saved, options.state);
+    const std::unique_ptr<SimulatedCard> card = makeCard(options, saved);
     state.write(*card);
 
     Orders orders(*card, state, options.reader);
