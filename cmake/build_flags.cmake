@@ -24,8 +24,6 @@ endif()
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
   # A "unique" symbol would keep a module in memory after dlclose.
   add_compile_options(-fno-gnu-unique)
-  # g++ 12 finds faults in its own vector::insert.
-  add_compile_options(-Wno-array-bounds -Wno-stringop-overflow -Wno-stringop-overread)
 endif()
 
 add_compile_options(-fstack-protector-strong)

@@ -1,6 +1,8 @@
 /// For classes whose operations answer with success or failure, and keep the reason.
 #pragma once
 
+#include "common/error_numbers.h"
+
 #include <atomic>
 #include <cstdint>
 

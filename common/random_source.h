@@ -4,7 +4,7 @@
 #include <cstddef>
 
 /// False when the system gives none; the buffer is then zero.
-bool FillRandom(void* data, size_t size);
+[[nodiscard]] bool FillRandom(void* data, size_t size);
 
 /// The same in the form that mbed TLS asks for: 0 on success.
 int FillRandomForMbedTls(void* unused, unsigned char* data, size_t size);

@@ -22,7 +22,7 @@ struct aes_cmac_context
 };
 
 /// Starts a MAC. False for a key that has not 128, 192 or 256 bits; the context then has no key.
-bool aes_cmac_init(aes_cmac_context* context, const uint8_t* key, uint32_t key_bits);
+[[nodiscard]] bool aes_cmac_init(aes_cmac_context* context, const uint8_t* key, uint32_t key_bits);
 void aes_cmac_update(aes_cmac_context* context, const uint8_t* data, int32_t length);
 /// Writes the 16 bytes of the MAC. False without a key, and then nothing is written. The next MAC needs a new start.
-bool aes_cmac_final(aes_cmac_context* context, uint8_t* mac);
+[[nodiscard]] bool aes_cmac_final(aes_cmac_context* context, uint8_t* mac);

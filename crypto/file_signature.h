@@ -7,5 +7,5 @@
 class CBlob;
 
 /// The key in DER.
-bool VerifyFileSignature(const uint8_t* publicKey, size_t keySize, const char* name, const CBlob& contents,
-                         const CBlob& signature);
+[[nodiscard]] bool VerifyFileSignature(const uint8_t* publicKey, size_t keySize, const char* name,
+                                       const CBlob& contents, const CBlob& signature);

@@ -1,23 +1,11 @@
 /// The error of the card layers, and its numbers.
 #pragma once
 
-/// The names are those of the Windows numbers, where other programs of this field know them from.
+#include "common/error_numbers.h"
+
+/// The numbers of cryptography and smart cards. Like the general ones they have their names from Windows.
 enum e_ias_error : unsigned long
 {
-    kErrorInvalidHandle = 6,
-    kErrorNotEnoughMemory = 8,
-    kErrorInvalidData = 13,
-    kErrorBadCommand = 22,
-    kErrorFileExists = 80,
-    kErrorInvalidParameter = 87,
-    kErrorInvalidTargetHandle = 114,
-    kErrorCallNotImplemented = 120,
-    kErrorDirNotEmpty = 145,
-    kErrorMoreData = 234, // the buffer for a result is too small
-    kErrorNotFound = 1168,
-    kErrorFunctionFailed = 1626,
-    kErrorUnsupportedType = 1630,
-
     kNteBadKey = 0x80090003,
     kNteBadLen = 0x80090004,
     kNteBadData = 0x80090005,

@@ -30,13 +30,13 @@ bool CCommClient::IsConnected() { return m_socket >= 0; }
 bool CCommClient::Connect()
 {
     if (m_socket >= 0)
-        return Report(535);
+        return Report(kErrorPipeConnected);
     const char* name = GetParamString(COMM_PARAM_CLIENT_PATH);
     if (name == nullptr)
-        return Report(13);
+        return Report(kErrorInvalidData);
     sockaddr_un address;
     if (!SetCommAddress(name, &address))
-        return Report(87);
+        return Report(kErrorInvalidParameter);
 
     const uint64_t budget = GetParamLong(COMM_PARAM_CLIENT_TIMEOUT);
     uint64_t elapsed = 0;
@@ -44,7 +44,7 @@ bool CCommClient::Connect()
         // Without waiting: a server with a full queue is tried again like one that isn't there yet.
         const int attempt = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
         if (attempt < 0)
-            return Report(6);
+            return Report(kErrorInvalidHandle);
         if (connect(attempt, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 &&
             (m_peerProcess == 0 || GetCommPeerProcess(attempt) == m_peerProcess)) {
             fcntl(attempt, F_SETFL, 0);
@@ -55,13 +55,13 @@ bool CCommClient::Connect()
         std::this_thread::sleep_for(std::chrono::milliseconds(kAttemptPause));
         elapsed += kAttemptPause;
     } while (elapsed < budget);
-    return Report(233);
+    return Report(kErrorPipeNotConnected);
 }
 
 bool CCommClient::Disconnect()
 {
     if (m_socket < 0)
-        return Report(109);
+        return Report(kErrorBrokenPipe);
     close(m_socket);
     m_socket = -1;
     return Report(0);
@@ -70,16 +70,16 @@ bool CCommClient::Disconnect()
 bool CCommClient::Send(const void* data, uint64_t length)
 {
     if (m_socket < 0)
-        return Report(109);
+        return Report(kErrorBrokenPipe);
     if (data == nullptr || length == 0)
-        return Report(87);
+        return Report(kErrorInvalidParameter);
     const auto* next = static_cast<const uint8_t*>(data);
     while (length > 0) {
         const ssize_t count = send(m_socket, next, length, MSG_NOSIGNAL);
         if (count < 0 && errno == EINTR)
             continue;
         if (count <= 0)
-            return Report(count < 0 ? 29 : 109);
+            return Report(count < 0 ? kErrorWriteFault : kErrorBrokenPipe);
         next += count;
         length -= static_cast<uint64_t>(count);
     }
@@ -90,9 +90,9 @@ bool CCommClient::Receive(void* buffer, uint64_t length)
 {
     m_expired = false;
     if (m_socket < 0)
-        return Report(109);
+        return Report(kErrorBrokenPipe);
     if (buffer == nullptr || length == 0)
-        return Report(87);
+        return Report(kErrorInvalidParameter);
 
     const clock::time_point end = clock::now() + std::chrono::milliseconds(m_receiveLimit);
     auto* next = static_cast<uint8_t*>(buffer);
@@ -105,14 +105,14 @@ bool CCommClient::Receive(void* buffer, uint64_t length)
                 continue;
             if (ready == 0) {
                 m_expired = true;
-                return Report(30);
+                return Report(kErrorReadFault);
             }
         }
         const ssize_t count = recv(m_socket, next, length, 0);
         if (count < 0 && errno == EINTR)
             continue;
         if (count <= 0)
-            return Report(count < 0 ? 30 : 109);
+            return Report(count < 0 ? kErrorReadFault : kErrorBrokenPipe);
         next += count;
         length -= static_cast<uint64_t>(count);
     }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/attributes/attribute_store.h"
+#include "common/error_numbers.h"
 #include "pinui/comm_client.h"
 #include "pinui/comm_data_blob.h"
 #include "pinui/tlv_items.h"
@@ -24,10 +25,10 @@ constexpr uint32_t COMM_CMD_RESPONSE_FLAG = 0x80000000;
 enum ECommStatus : uint32_t
 {
     COMM_STATUS_OK = 0,
-    COMM_STATUS_NO_MEMORY = 8,
-    COMM_STATUS_BAD_PARAMETER = 13,
-    COMM_STATUS_UNKNOWN_COMMAND = 22,
-    COMM_STATUS_REFUSED = 1003, // the PIN, or the cancel
+    COMM_STATUS_NO_MEMORY = kErrorNotEnoughMemory,
+    COMM_STATUS_BAD_PARAMETER = kErrorInvalidData,
+    COMM_STATUS_UNKNOWN_COMMAND = kErrorBadCommand,
+    COMM_STATUS_REFUSED = kErrorCanNotComplete, // the PIN, or the cancel
 };
 
 enum ECommTag : uint32_t

@@ -33,17 +33,17 @@ bool CCommServer::Initialize()
 {
     CTMutexLocker lock(m_lock);
     if (m_socket >= 0)
-        return Report(535);
+        return Report(kErrorPipeConnected);
     const char* name = GetParamString(COMM_PARAM_SERVER_PATH);
     sockaddr_un address;
     if (name == nullptr || !SetCommAddress(name, &address))
-        return Report(87);
+        return Report(kErrorInvalidParameter);
     m_socket = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
     if (m_socket < 0)
-        return Report(6);
+        return Report(kErrorInvalidHandle);
     if (bind(m_socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) {
         CloseSocket();
-        return Report(233);
+        return Report(kErrorPipeNotConnected);
     }
     return Report(0);
 }
@@ -58,7 +58,7 @@ bool CCommServer::Finalize()
 {
     CTMutexLocker lock(m_lock);
     if (!IsInitialized())
-        return Report(109);
+        return Report(kErrorBrokenPipe);
     m_finalized = true;
     m_stop = true;
     shutdown(m_socket, SHUT_RDWR); // wakes a thread in Listen, which closes the descriptor
@@ -77,13 +77,13 @@ void CCommServer::CloseSocket()
 bool CCommServer::Listen(CCommDataProcessor* processor)
 {
     if (processor == nullptr)
-        return Report(87);
+        return Report(kErrorInvalidParameter);
     {
         CTMutexLocker lock(m_lock);
         if (!IsInitialized())
-            return Report(m_finalized ? 0 : 109); // stopped before it began is no failure
+            return Report(m_finalized ? 0 : kErrorBrokenPipe); // stopped before it began is no failure
         if (listen(m_socket, 1) != 0)
-            return Report(6);
+            return Report(kErrorInvalidHandle);
         m_listening = true;
     }
     Report(0);

@@ -10,7 +10,7 @@ namespace {
 uint64_t GetReason(const CUIPinProvider& provider)
 {
     const uint64_t error = provider.GetLastError();
-    return error != 0 ? error : 1003;
+    return error != 0 ? error : kErrorCanNotComplete;
 }
 
 } // namespace
@@ -40,11 +40,11 @@ CUIPinManagerCore::~CUIPinManagerCore()
 bool CUIPinManagerCore::InitInterface(CUIToken* token)
 {
     LogEnter("CUIPinManager::InitInterface(%p)\n", token);
-    uint64_t error = GetProvider() != nullptr ? 1247 : 0;
+    uint64_t error = GetProvider() != nullptr ? kErrorAlreadyInitialized : 0;
     if (error == 0) {
         m_role = 0;
         if (token == nullptr) {
-            error = 87;
+            error = kErrorInvalidParameter;
         } else {
             m_token = token;
             LogPrint(LOG_INFO, "Token = %p\n", token);
@@ -57,7 +57,9 @@ bool CUIPinManagerCore::InitInterface(CUIToken* token)
 bool CUIPinManagerCore::InitInterface(CUIToken* token, uint64_t role)
 {
     LogEnter("CUIPinManager::InitInterface(%p,0x%.8lx)\n", token, role);
-    const uint64_t error = GetProvider() != nullptr ? 1247 : token == nullptr ? 87 : 0;
+    const uint64_t error = GetProvider() != nullptr ? kErrorAlreadyInitialized
+                           : token == nullptr       ? kErrorInvalidParameter
+                                                    : 0;
     if (error == 0) {
         m_token = token;
         m_role = role;
@@ -73,10 +75,10 @@ bool CUIPinManagerCore::InitInterface(CUIToken* token, uint64_t role)
 bool CUIPinManagerCore::Init(CUIPinProvider* provider)
 {
     LogEnter("CUIPinManager::Init(%p)\n", provider);
-    uint64_t error = 87;
+    uint64_t error = kErrorInvalidParameter;
     if (provider != nullptr) {
         LogPrint(LOG_INFO, "Current provider : %p\n", GetProvider());
-        error = GetProvider() != nullptr ? 1247 : Bind(provider);
+        error = GetProvider() != nullptr ? kErrorAlreadyInitialized : Bind(provider);
     }
     LogLeave("CUIPinManager::Init( %s )\n", TrueFalse(error == 0));
     return Report(error);
@@ -102,7 +104,7 @@ uint64_t CUIPinManagerCore::CheckOperation(uint64_t operationWord) const
     const uint64_t kind = operationWord & UI_PIN_PP_TYPE_MASK;
     if (kind != UI_PIN_PP_TYPE_PIN && kind != UI_PIN_PP_TYPE_PUK) {
         LogPrint(LOG_ERROR, "Invalid PIN type ( 0x%.8lx ).\n", kind);
-        return 13;
+        return kErrorInvalidData;
     }
     const uint64_t operation = operationWord & UI_PIN_PP_OP_MASK;
     switch (operation) {
@@ -114,7 +116,7 @@ uint64_t CUIPinManagerCore::CheckOperation(uint64_t operationWord) const
         return 0;
     default:
         LogPrint(LOG_ERROR, "Invalid operation type ( 0x%.8lx ).\n", operation);
-        return 13;
+        return kErrorInvalidData;
     }
 }
 
@@ -133,7 +135,7 @@ uint64_t CUIPinManagerCore::PrepareValue(uint64_t id, uint64_t maxSizeId, bool r
         if (!required)
             return 0;
         LogPrint(LOG_ERROR, "Invalid attribute value ( %s ).\n", FindUIPinParam(id)->name);
-        return 13;
+        return kErrorInvalidData;
     }
     return size >= maxSize || SetParam(id, nullptr, maxSize) ? 0 : GetLastError();
 }
@@ -143,7 +145,7 @@ bool CUIPinManagerCore::Show(int* result)
     LogEnter("CUIPinManager::Show(%p)\n", result);
     CUIPinProvider* provider = GetProvider();
     LogPrint(LOG_INFO, "Current provider : %p\n", provider);
-    const uint64_t error = provider != nullptr ? RunEntry(provider, result) : 4317;
+    const uint64_t error = provider != nullptr ? RunEntry(provider, result) : kErrorInvalidOperation;
     LogLeave("CUIPinManager::Show( %s )\n", TrueFalse(error == 0));
     return Report(error);
 }
@@ -158,7 +160,7 @@ bool CUIPinManagerCore::Final(bool force)
     LogEnter("CUIPinManager::Final(%s)\n", TrueFalse(force));
     CUIPinProvider* provider = GetProvider();
     LogPrint(LOG_INFO, "Current provider : %p\n", provider);
-    uint64_t error = 4317;
+    uint64_t error = kErrorInvalidOperation;
     if (provider != nullptr) {
         error = provider->Close(force) ? 0 : GetReason(*provider);
         if (error == 0)

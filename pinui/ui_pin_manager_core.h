@@ -55,9 +55,9 @@ public:
     void SetToken(CUIToken* token) { m_token = token; }
 
     /// Checks the parameters, makes room for the values, and opens and binds the provider.
-    virtual bool Init(CUIPinProvider* provider);
+    [[nodiscard]] virtual bool Init(CUIPinProvider* provider);
     /// Runs the dialog. The result is an EUIPinResult, untouched when there is none.
-    virtual bool Show(int* result);
+    [[nodiscard]] virtual bool Show(int* result);
     virtual bool Final(bool force);
 
     /// The user has confirmed the values that are now in the parameters. False: refused, the dialog stays open.

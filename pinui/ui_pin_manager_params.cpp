@@ -8,10 +8,10 @@ template <typename Set>
 bool CUIPinManagerCore::StoreParam(uint64_t id, EAttributeType type, const Set& set)
 {
     const ui_pin_param* param = FindUIPinParam(id);
-    uint64_t error = 87;
+    uint64_t error = kErrorInvalidParameter;
     if (param != nullptr && param->type == type) {
         CTMutexLocker lock(m_lock);
-        error = set(param->name) ? 0 : m_params.Find(id) != nullptr ? 1003 : 8;
+        error = set(param->name) ? 0 : m_params.Find(id) != nullptr ? kErrorCanNotComplete : kErrorNotEnoughMemory;
     }
     LogLeave("CUIPinManager::SetParam( %s )\n", TrueFalse(error == 0));
     return Report(error);
@@ -59,13 +59,15 @@ bool CUIPinManagerCore::StoreAttribute(const CAttribute& attribute)
 bool CUIPinManagerCore::StoreString(uint64_t id, const char* name, const char* text)
 {
     CTMutexLocker lock(m_lock);
-    return Report(m_params.SetString(id, text, name) ? 0 : m_params.Find(id) != nullptr ? 1003 : 8);
+    return Report(m_params.SetString(id, text, name) ? 0
+                  : m_params.Find(id) != nullptr     ? kErrorCanNotComplete
+                                                     : kErrorNotEnoughMemory);
 }
 
 bool CUIPinManagerCore::RemoveParam(uint64_t id)
 {
     CTMutexLocker lock(m_lock);
-    return Report(m_params.Remove(id) ? 0 : 1168);
+    return Report(m_params.Remove(id) ? 0 : kErrorNotFound);
 }
 
 void CUIPinManagerCore::Clear()

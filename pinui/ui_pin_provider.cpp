@@ -17,7 +17,7 @@ CUIPinProvider::~CUIPinProvider()
 bool CUIPinProvider::Open(CUIPinManagerCore* manager)
 {
     LogEnter("CUIPinProvider::Open(%p)\n", manager);
-    const bool done = Report(manager == nullptr ? 87 : IsSilent() ? 0 : 50);
+    const bool done = Report(manager == nullptr ? kErrorInvalidParameter : IsSilent() ? 0 : kErrorNotSupported);
     LogLeave("CUIPinProvider::Open( %s )\n", TrueFalse(done));
     return done;
 }
@@ -25,7 +25,7 @@ bool CUIPinProvider::Open(CUIPinManagerCore* manager)
 bool CUIPinProvider::Close(bool force)
 {
     LogEnter("CUIPinProvider::Close(%s)\n", TrueFalse(force));
-    const bool done = Report(IsSilent() ? 0 : 50);
+    const bool done = Report(IsSilent() ? 0 : kErrorNotSupported);
     LogLeave("CUIPinProvider::Close( %s )\n", TrueFalse(done));
     return done;
 }
@@ -33,7 +33,7 @@ bool CUIPinProvider::Close(bool force)
 bool CUIPinProvider::Exec(int* result)
 {
     LogEnter("CUIPinProvider::Exec(%p)\n", result);
-    const bool done = Report(IsSilent() ? 0 : 50);
+    const bool done = Report(IsSilent() ? 0 : kErrorNotSupported);
     LogLeave("CUIPinProvider::Exec( %s )\n", TrueFalse(done));
     return done;
 }

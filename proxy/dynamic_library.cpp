@@ -14,7 +14,7 @@ constexpr uint32_t kErrorText = 0x4;
 constexpr uint32_t kAllReferences = 0x80000000 | kOneReference;
 constexpr uint32_t kEverything = kAllReferences | kName | kErrorText;
 
-const char* ToResultText(uint64_t error) { return TrueFalseCapitals(error == LIBRARY_OK); }
+const char* ToResultText(uint64_t error) { return TrueFalseCapitals(error == 0); }
 
 } // namespace
 
@@ -33,7 +33,7 @@ CDynamicLibrary::CDynamicLibrary(const char* name, bool load)
         if (load)
             Load();
     } else {
-        m_lastError = LIBRARY_BAD_ARGUMENT;
+        m_lastError = kErrorInvalidParameter;
     }
     LogLeave("CDynamicLibrary::CDynamicLibrary() [  ]\n");
 }
@@ -44,7 +44,7 @@ CDynamicLibrary::CDynamicLibrary(void* handle)
     if (handle != nullptr)
         Attach(handle, 1);
     else
-        m_lastError = LIBRARY_BAD_ARGUMENT;
+        m_lastError = kErrorInvalidParameter;
     LogLeave("CDynamicLibrary::CDynamicLibrary() [  ]\n");
 }
 
@@ -58,7 +58,7 @@ CDynamicLibrary::~CDynamicLibrary()
 void CDynamicLibrary::release(uint32_t what)
 {
     LogEnter("CDynamicLibrary::release(0x%.8x)\n", what);
-    m_lastError = LIBRARY_OK;
+    m_lastError = 0;
     if (what & kErrorText)
         m_errorText.reset();
     if (what & kName)
@@ -72,7 +72,7 @@ void CDynamicLibrary::CloseReferences(bool all)
 {
     while (m_references > 0) {
         if (dlclose(m_handle) != 0) {
-            FailInLoader(LIBRARY_NOT_OPEN, "dlclose");
+            FailInLoader(kErrorInvalidHandle, "dlclose");
             return;
         }
         --m_references;
@@ -83,7 +83,7 @@ void CDynamicLibrary::CloseReferences(bool all)
         m_handle = nullptr;
 }
 
-void CDynamicLibrary::FailInLoader(library_error error, const char* function)
+void CDynamicLibrary::FailInLoader(uint64_t error, const char* function)
 {
     m_lastError = error;
     const char* text = dlerror();
@@ -101,24 +101,24 @@ void CDynamicLibrary::SetErrorText(const char* text)
 bool CDynamicLibrary::Load()
 {
     LogEnter("CDynamicLibrary::Load()\n");
-    m_lastError = LIBRARY_OK;
+    m_lastError = 0;
     if (!m_name) {
-        m_lastError = LIBRARY_BAD_ARGUMENT;
+        m_lastError = kErrorInvalidParameter;
     } else if (void* handle = dlopen(m_name->c_str(), RTLD_LAZY)) {
         m_handle = handle; // the same for every reference
         ++m_references;
     } else {
-        FailInLoader(LIBRARY_NOT_FOUND, "dlopen");
+        FailInLoader(kErrorModuleNotFound, "dlopen");
     }
     LogLeave("CDynamicLibrary::Load() [ %s ]\n", ToResultText(m_lastError));
-    return m_lastError == LIBRARY_OK;
+    return m_lastError == 0;
 }
 
 bool CDynamicLibrary::Load(const char* name)
 {
     LogEnter("CDynamicLibrary::Load(%p)\n", static_cast<const void*>(name));
     if (name == nullptr || *name == 0) {
-        m_lastError = LIBRARY_BAD_ARGUMENT;
+        m_lastError = kErrorInvalidParameter;
     } else {
         LogPrint(LOG_INFO, "Module  : %s\n", name);
         LogPrint(LOG_INFO, "Current : %s\n", m_name ? m_name->c_str() : "(null)");
@@ -129,7 +129,7 @@ bool CDynamicLibrary::Load(const char* name)
         Load();
     }
     LogLeave("CDynamicLibrary::Load() [ %s ]\n", ToResultText(m_lastError));
-    return m_lastError == LIBRARY_OK;
+    return m_lastError == 0;
 }
 
 bool CDynamicLibrary::Unload(bool all)
@@ -138,9 +138,9 @@ bool CDynamicLibrary::Unload(bool all)
     if (m_handle != nullptr)
         release(all ? kAllReferences : kOneReference);
     else
-        m_lastError = LIBRARY_NOT_OPEN;
+        m_lastError = kErrorInvalidHandle;
     LogLeave("CDynamicLibrary::Unload() [ %s ]\n", ToResultText(m_lastError));
-    return m_lastError == LIBRARY_OK;
+    return m_lastError == 0;
 }
 
 bool CDynamicLibrary::Attach(void* handle, int references)
@@ -149,13 +149,13 @@ bool CDynamicLibrary::Attach(void* handle, int references)
     if (handle != nullptr)
         release(kEverything);
     else
-        m_lastError = LIBRARY_BAD_ARGUMENT;
-    if (m_lastError == LIBRARY_OK) {
+        m_lastError = kErrorInvalidParameter;
+    if (m_lastError == 0) {
         m_handle = handle;
         m_references = references > 0 ? references : 0;
     }
     LogLeave("CDynamicLibrary::Attach() [ %s ]\n", ToResultText(m_lastError));
-    return m_lastError == LIBRARY_OK;
+    return m_lastError == 0;
 }
 
 void* CDynamicLibrary::Detach()
@@ -167,7 +167,7 @@ void* CDynamicLibrary::Detach()
         m_handle = nullptr;
         m_references = 0;
     } else {
-        m_lastError = LIBRARY_NOT_OPEN;
+        m_lastError = kErrorInvalidHandle;
     }
     LogLeave("CDynamicLibrary::Detach() [ %p ]\n", handle);
     return handle;
@@ -177,15 +177,15 @@ void* CDynamicLibrary::GetAddress(const char* symbol)
 {
     LogEnter("CDynamicLibrary::GetAddress(%p)\n", static_cast<const void*>(symbol));
     void* address = nullptr;
-    m_lastError = LIBRARY_OK;
+    m_lastError = 0;
     if (symbol == nullptr) {
-        m_lastError = LIBRARY_BAD_ARGUMENT;
+        m_lastError = kErrorInvalidParameter;
     } else {
         LogPrint(LOG_INFO, "Address : %s\n", symbol);
         if (m_handle == nullptr)
-            m_lastError = LIBRARY_NOT_OPEN;
+            m_lastError = kErrorInvalidHandle;
         else if ((address = dlsym(m_handle, symbol)) == nullptr)
-            FailInLoader(LIBRARY_NO_SYMBOL, "dlsym");
+            FailInLoader(kErrorProcedureNotFound, "dlsym");
     }
     LogLeave("CDynamicLibrary::GetAddress() [ %p ]\n", address);
     return address;

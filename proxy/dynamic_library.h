@@ -1,18 +1,11 @@
 /// A shared library that is opened at run time.
 #pragma once
 
+#include "common/error_numbers.h"
+
 #include <cstdint>
 #include <optional>
 #include <string>
-
-enum library_error : uint64_t
-{
-    LIBRARY_OK = 0,
-    LIBRARY_NOT_OPEN = 6, // or closing failed
-    LIBRARY_BAD_ARGUMENT = 87,
-    LIBRARY_NOT_FOUND = 126,
-    LIBRARY_NO_SYMBOL = 127,
-};
 
 /// Closes the library as often as it has opened it.
 class CDynamicLibrary
@@ -47,11 +40,11 @@ public:
 private:
     void release(uint32_t what);
     void CloseReferences(bool all);
-    void FailInLoader(library_error error, const char* function);
+    void FailInLoader(uint64_t error, const char* function);
 
     std::optional<std::string> m_name;
     void* m_handle = nullptr;
     uint64_t m_references = 0;
-    uint64_t m_lastError = LIBRARY_OK;
+    uint64_t m_lastError = 0;
     std::optional<std::string> m_errorText; // the loader's
 };

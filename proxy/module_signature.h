@@ -7,4 +7,4 @@ constexpr char kSignatureFolder[] = "/usr/local/etc/vandor/sigs/x64/";
 
 /// CKR_OK when a signature file verifies, CKR_SIGNATURE_INVALID when none of those checked does, CKR_DATA_INVALID when
 /// there was nothing to check.
-CK_RV VerifyModuleSignature(const char* path, const char* signatureFolder = kSignatureFolder);
+[[nodiscard]] CK_RV VerifyModuleSignature(const char* path, const char* signatureFolder = kSignatureFolder);

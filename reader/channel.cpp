@@ -72,7 +72,7 @@ bool CChannel::Close(unsigned long mode) { return Refuse(__func__); }
 
 bool CChannel::IsOpen() { return Refuse(__func__); }
 
-CCardConnection* CChannel::Connect(const char* readerName, unsigned long share, unsigned long protocols)
+std::unique_ptr<CCardConnection> CChannel::Connect(const char* readerName, unsigned long share, unsigned long protocols)
 {
     Refuse(__func__);
     return nullptr;

@@ -7,6 +7,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <mutex>
 #include <string>
 
@@ -44,7 +45,7 @@ constexpr unsigned long CARD_STATUS_UNKNOWN = 0;
 constexpr unsigned long CARD_STATUS_ABSENT = 1;
 constexpr unsigned long CARD_STATUS_PRESENT = 2;
 
-/// A connection to the card in one reader. Made by CChannel::Connect; the caller disconnects and deletes it.
+/// A connection to the card in one reader. Made by CChannel::Connect; its owner disconnects it.
 class CCardConnection
 {
 public:
@@ -102,21 +103,23 @@ public:
     CChannel& operator=(const CChannel&) = delete;
 
     /// Delivers the readers and cards that are there to the manager before it returns.
-    virtual bool Open(unsigned long scope);
+    [[nodiscard]] virtual bool Open(unsigned long scope);
     virtual bool Close(unsigned long mode);
     virtual bool IsOpen();
 
-    virtual CCardConnection* Connect(const char* readerName, unsigned long share, unsigned long protocols);
+    [[nodiscard]] virtual std::unique_ptr<CCardConnection> Connect(const char* readerName, unsigned long share,
+                                                                   unsigned long protocols);
     virtual bool Disconnect(CCardConnection* connection, unsigned long disposition);
-    virtual bool Reconnect(CCardConnection* connection);
+    [[nodiscard]] virtual bool Reconnect(CCardConnection* connection);
 
     /// Transactions of one connection nest. Prefer CChannelLocker.
-    virtual bool BeginExclusive(CCardConnection* connection);
+    [[nodiscard]] virtual bool BeginExclusive(CCardConnection* connection);
     virtual bool EndExclusive(CCardConnection* connection);
 
-    virtual bool Transmit(CCardConnection* connection, const CBuffer& command, CBuffer& answer);
+    [[nodiscard]] virtual bool Transmit(CCardConnection* connection, const CBuffer& command, CBuffer& answer);
     /// The length of `out` is the room for the answer; it is cut to what came back.
-    virtual bool Control(CCardConnection* connection, unsigned long code, const CBuffer& in, CBuffer& out);
+    [[nodiscard]] virtual bool Control(CCardConnection* connection, unsigned long code, const CBuffer& in,
+                                       CBuffer& out);
 
     const char* GetName() const { return m_name; }
     unsigned long GetType() const { return m_type; }

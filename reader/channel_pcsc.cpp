@@ -80,7 +80,8 @@ bool CChannelPCSC::IsOpen()
     return open;
 }
 
-CCardConnection* CChannelPCSC::Connect(const char* readerName, unsigned long share, unsigned long protocols)
+std::unique_ptr<CCardConnection> CChannelPCSC::Connect(const char* readerName, unsigned long share,
+                                                       unsigned long protocols)
 {
     LogEnter("CChannelPCSC::Connect(%s,0x%.8lx,0x%.8lx)\n", readerName != nullptr ? readerName : "NULL", share,
              protocols);
@@ -89,9 +90,9 @@ CCardConnection* CChannelPCSC::Connect(const char* readerName, unsigned long sha
     if (readerName != nullptr)
         error = m_monitor->IsRunning() ? ConnectCard(readerName, share, protocols, card) : SCARD_E_NO_SERVICE;
 
-    CCardConnection* connection = nullptr;
+    std::unique_ptr<CCardConnection> connection;
     if (error == SCARD_S_SUCCESS) {
-        connection = new (std::nothrow) CCardConnectionPCSC(readerName, card, share, protocols);
+        connection.reset(new (std::nothrow) CCardConnectionPCSC(readerName, card, share, protocols));
         if (connection != nullptr) {
             SetReaderName(readerName);
         } else {
@@ -101,7 +102,7 @@ CCardConnection* CChannelPCSC::Connect(const char* readerName, unsigned long sha
         }
     }
     Report(error);
-    LogLeave("CChannelPCSC::Connect( %p )\n", static_cast<void*>(connection));
+    LogLeave("CChannelPCSC::Connect( %p )\n", static_cast<void*>(connection.get()));
     return connection;
 }
 

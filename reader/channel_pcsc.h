@@ -17,20 +17,22 @@ public:
     ~CChannelPCSC() override;
 
     /// Succeeds without service or readers, too: the monitor waits for them.
-    bool Open(unsigned long scope) override;
+    [[nodiscard]] bool Open(unsigned long scope) override;
     /// False when the monitor is still busy with an event after the time that the mode allows.
     bool Close(unsigned long mode) override;
     bool IsOpen() override;
 
     /// Waits up to 30 s for a card that another program holds; in an event handler 1 s, and then the card is reported
     /// again when the other program has done.
-    CCardConnection* Connect(const char* readerName, unsigned long share, unsigned long protocols) override;
+    [[nodiscard]] std::unique_ptr<CCardConnection> Connect(const char* readerName, unsigned long share,
+                                                           unsigned long protocols) override;
     bool Disconnect(CCardConnection* connection, unsigned long disposition) override;
-    bool Reconnect(CCardConnection* connection) override;
-    bool BeginExclusive(CCardConnection* connection) override;
+    [[nodiscard]] bool Reconnect(CCardConnection* connection) override;
+    [[nodiscard]] bool BeginExclusive(CCardConnection* connection) override;
     bool EndExclusive(CCardConnection* connection) override;
-    bool Transmit(CCardConnection* connection, const CBuffer& command, CBuffer& answer) override;
-    bool Control(CCardConnection* connection, unsigned long code, const CBuffer& in, CBuffer& out) override;
+    [[nodiscard]] bool Transmit(CCardConnection* connection, const CBuffer& command, CBuffer& answer) override;
+    [[nodiscard]] bool Control(CCardConnection* connection, unsigned long code, const CBuffer& in,
+                               CBuffer& out) override;
 
 private:
     class CChannelPCSCMonitor;

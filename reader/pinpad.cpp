@@ -47,7 +47,7 @@ CPinPad::CPinPad(CChannel* channel, CCardConnection* connection)
 {
     LogEnter("CPinPad::CPinPad(%p,%p)\n", static_cast<void*>(channel), static_cast<void*>(connection));
     if (channel == nullptr || connection == nullptr || channel->GetType() != CHANNEL_TYPE_PCSC) {
-        Report(PINPAD_ERROR_BAD_ARGUMENT);
+        Report(kErrorInvalidParameter);
     } else {
         m_features.resize(kPinPadFeatureCount);
         unsigned long count = kPinPadFeatureCount;
@@ -85,7 +85,7 @@ bool CPinPad::IsPinPad(CPinPadConfig* config)
                                    FEATURE_MODIFY_PIN_FINISH, FEATURE_GET_KEY_PRESSED}) ||
                       HasFeatures({FEATURE_VERIFY_PIN_DIRECT, FEATURE_MODIFY_PIN_DIRECT});
     const bool wanted = config == nullptr || strlen(name) <= 1 || config->IsSpeEnabled(name);
-    const bool result = Report(able && wanted ? 0 : PINPAD_ERROR_NOT_SUPPORTED);
+    const bool result = Report(able && wanted ? 0 : kErrorNotSupported);
     LogLeave("CPinPad::IsPinPad( %s )\n", TrueFalse(result));
     return result;
 }
@@ -106,7 +106,7 @@ bool CPinPad::Init(unsigned long operation, CPinPadDataHandler* dataHandler)
 {
     LogEnter("CPinPad::Init(0x%.8lx,%p)\n", operation, static_cast<void*>(dataHandler));
     const unsigned long error = Prepare(operation, dataHandler);
-    if (error != 0 && error != PINPAD_ERROR_RUNNING)
+    if (error != 0 && error != kErrorObjectAlreadyExists)
         m_structure.Clear();
     const bool result = Report(error);
     LogLeave("CPinPad::Init( %s )\n", TrueFalse(result));
@@ -116,12 +116,12 @@ bool CPinPad::Init(unsigned long operation, CPinPadDataHandler* dataHandler)
 unsigned long CPinPad::Prepare(unsigned long operation, CPinPadDataHandler* dataHandler)
 {
     if (m_started)
-        return PINPAD_ERROR_RUNNING;
+        return kErrorObjectAlreadyExists;
     if (m_features.empty())
-        return PINPAD_ERROR_NOT_SUPPORTED;
+        return kErrorNotSupported;
     const unsigned long code = operation & 0xFFFF;
     if (dataHandler == nullptr || code < PINPAD_OP_MODIFY_NEW || code > PINPAD_OP_UNBLOCK)
-        return PINPAD_ERROR_BAD_ARGUMENT;
+        return kErrorInvalidParameter;
 
     m_operation = operation;
     m_dataHandler = dataHandler;
@@ -131,7 +131,7 @@ unsigned long CPinPad::Prepare(unsigned long operation, CPinPadDataHandler* data
                    : HasFeatures({FEATURE_MODIFY_PIN_DIRECT}) ||
                          HasFeatures({FEATURE_MODIFY_PIN_START, FEATURE_MODIFY_PIN_FINISH, FEATURE_GET_KEY_PRESSED});
     if (!able)
-        return PINPAD_ERROR_NOT_SUPPORTED;
+        return kErrorNotSupported;
     if (CPinPad_Reader(m_connection->GetReaderName()).IsKnown() && !HasFeatures({FEATURE_IFD_DISPLAY_PROPERTIES}))
         m_features[FEATURE_IFD_DISPLAY_PROPERTIES] = 1;
     return FillStructure();
@@ -143,10 +143,10 @@ unsigned long CPinPad::FillStructure()
     const unsigned long header = IsVerify() ? sizeof(PIN_VERIFY_STRUCTURE) : sizeof(PIN_MODIFY_STRUCTURE);
     const unsigned long announced = m_dataHandler->PinPadDataInit(m_operation);
     if (announced == 0)
-        return PINPAD_ERROR_BAD_DATA;
+        return kErrorInvalidData;
     uint8_t* structure = m_structure.Alloc(header + announced);
     if (structure == nullptr)
-        return PINPAD_ERROR_NO_MEMORY;
+        return kErrorNotEnoughMemory;
     std::fill_n(structure, header + announced, uint8_t{0});
 
     auto* verify = reinterpret_cast<PIN_VERIFY_STRUCTURE*>(structure);
@@ -165,7 +165,7 @@ unsigned long CPinPad::FillStructure()
     // The reader refuses a structure that is longer than it says.
     const unsigned long length = IsVerify() ? verify->ulDataLength : modify->ulDataLength;
     if (length > announced)
-        return PINPAD_ERROR_BAD_DATA;
+        return kErrorInvalidData;
     m_structure.Resize(header + length);
     return 0;
 }
@@ -175,9 +175,9 @@ bool CPinPad::Do(CPinPadProcessHandler* processHandler)
     LogEnter("CPinPad::Do(%p)\n", static_cast<void*>(processHandler));
     unsigned long error = 0;
     if (m_started)
-        error = PINPAD_ERROR_RUNNING;
+        error = kErrorObjectAlreadyExists;
     else if (m_structure.GetLength() == 0)
-        error = PINPAD_ERROR_NOT_SUPPORTED;
+        error = kErrorNotSupported;
     else
         error = Start(processHandler);
     if (error != 0)
@@ -223,7 +223,7 @@ bool CPinPad::Final(int* outcome, bool force)
         m_structure.Clear();
         m_started = false;
     } else {
-        Report(PINPAD_ERROR_NOT_STARTED);
+        Report(kErrorObjectNotFound);
     }
     if (outcome != nullptr)
         *outcome = result;

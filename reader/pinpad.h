@@ -45,16 +45,6 @@ constexpr int PINPAD_RESULT_WRONG_PIN = 5; // two or more tries left
 constexpr int PINPAD_RESULT_WRONG_PIN_ONE_LEFT = 6;
 constexpr int PINPAD_RESULT_LOCKED = 7;
 
-// Errors of the pad itself; others are those of the channel or the data handler.
-constexpr unsigned long PINPAD_ERROR_NO_MEMORY = 8;
-constexpr unsigned long PINPAD_ERROR_BAD_DATA = 13;
-constexpr unsigned long PINPAD_ERROR_NOT_SUPPORTED = 50;
-constexpr unsigned long PINPAD_ERROR_BAD_ARGUMENT = 87;
-constexpr unsigned long PINPAD_ERROR_NO_THREAD = 155;
-constexpr unsigned long PINPAD_ERROR_TABLE_SIZE = 234;
-constexpr unsigned long PINPAD_ERROR_NOT_STARTED = 4312;
-constexpr unsigned long PINPAD_ERROR_RUNNING = 5010;
-
 /// Knows the card command that the reader completes with the PIN.
 class CPinPadDataHandler
 {
@@ -93,7 +83,8 @@ public:
 constexpr unsigned long kPinPadFeatureCount = 20;
 
 /// The PIN pad of one reader: Init prepares an entry, Do starts it on a thread of its own, Final waits for its end.
-/// Cancel and IsActive may be called from any thread.
+/// Cancel and IsActive may be called from any thread. Errors are those of the channel or the data handler, or
+/// the pad's own: kErrorObjectAlreadyExists while an entry runs, kErrorObjectNotFound when none was started.
 class CPinPad : public CLastError
 {
 public:
@@ -114,9 +105,9 @@ public:
     bool IsPinPad(CPinPadConfig* config);
     bool HasCapability(unsigned long id) const;
 
-    bool Init(unsigned long operation, CPinPadDataHandler* dataHandler);
+    [[nodiscard]] bool Init(unsigned long operation, CPinPadDataHandler* dataHandler);
     /// The handler may be null.
-    bool Do(CPinPadProcessHandler* processHandler);
+    [[nodiscard]] bool Do(CPinPadProcessHandler* processHandler);
     bool IsActive() const;
     /// Asks the entry to stop. A reader that was asked for the whole entry at once finishes it first.
     void Cancel();

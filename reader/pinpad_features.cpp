@@ -82,15 +82,15 @@ unsigned long ReadFeatures(CChannel* channel, CCardConnection* connection, uint3
     CBuffer items;
     items.Alloc(kAnswerRoom);
     if (!channel->Control(connection, CM_IOCTL_GET_FEATURE_REQUEST, CBuffer(), items))
-        return PINPAD_ERROR_NOT_SUPPORTED;
+        return kErrorNotSupported;
     if (items.GetLength() % sizeof(PCSC_TLV_STRUCTURE) != 0)
-        return PINPAD_ERROR_BAD_DATA;
+        return kErrorInvalidData;
     while (items.HasMore()) {
         uint8_t tag = 0, length = 0;
         uint32_t code = 0;
         if (!items.ReadByte(&tag) || !items.ReadByte(&length) || length != sizeof code ||
             !items.ReadUInt32(&code, true))
-            return PINPAD_ERROR_BAD_DATA;
+            return kErrorInvalidData;
         SetFeature(table, tag, code);
     }
     return 0;
@@ -113,10 +113,10 @@ unsigned long CPinPad::getFeatures(CChannel* channel, CCardConnection* connectio
              static_cast<void*>(table), static_cast<void*>(count));
     unsigned long error = 0;
     if (channel == nullptr || connection == nullptr || count == nullptr) {
-        error = PINPAD_ERROR_BAD_ARGUMENT;
+        error = kErrorInvalidParameter;
     } else if (table == nullptr || *count != kPinPadFeatureCount) {
         *count = kPinPadFeatureCount;
-        error = table == nullptr ? 0 : PINPAD_ERROR_TABLE_SIZE;
+        error = table == nullptr ? 0 : kErrorMoreData;
     } else {
         std::memset(table, 0, kPinPadFeatureCount * sizeof *table);
         const bool escapes = CPinPad_Reader(connection->GetReaderName()).HasFeature(PINPAD_CAP_ESCAPE_APDU, false);

@@ -33,8 +33,8 @@ unsigned long CPinPad::CPinPadThread::Begin(CPinPadProcessHandler* processHandle
     m_outcome = PINPAD_RESULT_NONE;
     m_begun.Reset();
     if (!Start())
-        return PINPAD_ERROR_NO_THREAD;
-    return m_begun.Wait(kStartTimeout) == kWaitObtained ? 0 : PINPAD_ERROR_BAD_DATA;
+        return kErrorTooManyThreads;
+    return m_begun.Wait(kStartTimeout) == kWaitObtained ? 0 : kErrorInvalidData;
 }
 
 uint64_t CPinPad::CPinPadThread::Entry()
@@ -123,7 +123,7 @@ void CPinPad::CPinPadThread::FollowKeys()
         if (!Call(FEATURE_GET_KEY_PRESSED, CBuffer(), key))
             return;
         if (key.GetLength() != 1) {
-            m_pad.Report(PINPAD_ERROR_BAD_DATA);
+            m_pad.Report(kErrorInvalidData);
             return;
         }
         if (key.GetData()[0] != kNoKey) {
@@ -162,7 +162,7 @@ bool CPinPad::CPinPadThread::TakeKey(uint8_t key)
         Report(PINPAD_EVENT_KEY, event);
         return false;
     default:
-        m_pad.Report(PINPAD_ERROR_BAD_DATA);
+        m_pad.Report(kErrorInvalidData);
         return false;
     }
     Report(PINPAD_EVENT_KEY, event);
@@ -227,7 +227,7 @@ bool CPinPad::CPinPadThread::JudgeStatus(unsigned status)
         m_outcome = PINPAD_RESULT_BAD_LENGTH;
         return true;
     default:
-        m_pad.Report(status == 0x6B80 ? PINPAD_ERROR_BAD_ARGUMENT : SCARD_E_UNEXPECTED);
+        m_pad.Report(status == 0x6B80 ? kErrorInvalidParameter : SCARD_E_UNEXPECTED);
         return false;
     }
 }

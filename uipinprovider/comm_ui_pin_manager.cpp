@@ -47,7 +47,7 @@ bool CCommUIPinManager::SetParam(uint64_t id, const char* text)
 bool CCommUIPinManager::Run(CUIPinProvider* dialog)
 {
     LogEnter("CCommUIPinManager::Run(%p)\n", dialog);
-    uint64_t error = 87;
+    uint64_t error = kErrorInvalidParameter;
     if (dialog != nullptr) {
         m_dialog = dialog;
         const char* caller = GetParamString(COMM_PROVIDER_PARAM_CALLER_ID);
@@ -81,7 +81,7 @@ uint64_t CCommUIPinManager::HoldConversation(const char* caller)
     if (!m_notifyServer.Initialize())
         return m_notifyServer.GetLastError();
     CCommServerThread notifyThread("CCommNotifyThread", m_notifyServer, *this);
-    const uint64_t error = notifyThread.Start() ? ServeCaller() : 8;
+    const uint64_t error = notifyThread.Start() ? ServeCaller() : kErrorNotEnoughMemory;
     EndConversation();
     return error;
 }
@@ -308,8 +308,9 @@ bool CCommUIPinManager::Ask(uint32_t command, const CAttributeStore* values)
 {
     ++m_sequence;
     if (!SendRequest(&m_eventClient, command, m_sequence, m_caller, values))
-        return Report(29);
+        return Report(kErrorWriteFault);
     // The notify thread changes the last error too: the answer is this exchange's own.
-    return Report(
-        ReceiveResponse(&m_eventClient, command | COMM_CMD_RESPONSE_FLAG, m_sequence, m_caller, nullptr) ? 0 : 30);
+    return Report(ReceiveResponse(&m_eventClient, command | COMM_CMD_RESPONSE_FLAG, m_sequence, m_caller, nullptr)
+                      ? 0
+                      : kErrorReadFault);
 }

@@ -81,7 +81,7 @@ bool CUIPinProviderWx::Open(CUIPinManagerCore* manager)
         m_manager = manager;
     }
     LogLeave("CUIPinProviderWx::Open( %s )\n", TrueFalseCapitals(manager != nullptr));
-    return Report(manager != nullptr ? 0 : 87);
+    return Report(manager != nullptr ? 0 : kErrorInvalidParameter);
 }
 
 bool CUIPinProviderWx::Exec(int* result)
@@ -91,7 +91,7 @@ bool CUIPinProviderWx::Exec(int* result)
     CUIPinManagerCore* manager = m_manager;
     if (manager == nullptr) {
         LogPrint(LOG_ERROR, "Invalid manager's handle ( %p )\n", manager);
-        error = 13;
+        error = kErrorInvalidData;
     } else if (GetHandle() != nullptr) {
         error = 0x80090020; // one window, one run
     } else {
@@ -106,7 +106,7 @@ bool CUIPinProviderWx::Exec(int* result)
             LogPrint(LOG_INFO, "Call 'ShowModal'.\n");
             *result = ShowModal();
         } else {
-            error = 1003;
+            error = kErrorCanNotComplete;
         }
     }
     LogLeave("CUIPinProviderWx::Exec( %s )\n", TrueFalseCapitals(error == 0));

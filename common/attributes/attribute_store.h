@@ -4,6 +4,8 @@
 #include "common/attributes/attribute.h"
 #include "common/list.h"
 
+#include <memory>
+
 /// Owns its attributes. A setter changes the attribute that is there, whatever its type was, or adds one at the end.
 class CAttributeStore
 {
@@ -30,13 +32,13 @@ public:
     virtual bool Remove(uint64_t id);
 
     /// Takes over the attribute, also when there is one with its number.
-    bool Append(CAttribute* attribute) { return m_attributes.PushBack(attribute); }
+    [[nodiscard]] bool Append(std::unique_ptr<CAttribute> attribute) { return Add(attribute.release()) != nullptr; }
     /// Hands the first attribute with the number to the caller.
-    CAttribute* Detach(uint64_t id)
+    std::unique_ptr<CAttribute> Detach(uint64_t id)
     {
         CAttribute* attribute = Find(id);
         m_attributes.Remove(attribute);
-        return attribute;
+        return std::unique_ptr<CAttribute>(attribute);
     }
 
     // For range-based loops; don't add or remove inside one.

@@ -17,6 +17,9 @@ public:
     CBuffer(const void* data, uint64_t size, bool copy) { Set(data, size, copy); }
     CBuffer(const CBuffer& other) { Set(other); }
     explicit CBuffer(const char* hexText, bool reverse = false) { AppendHex(hexText, reverse); }
+    /// A length in the place of `reverse` does not compile. Bytes with their length take the third argument, `copy`.
+    template <typename Length>
+    CBuffer(const char* text, Length length) = delete;
     virtual ~CBuffer() = default;
     CBuffer& operator=(const CBuffer& other)
     {
@@ -41,6 +44,8 @@ public:
     bool AppendUInt32(uint32_t value, bool reverse) { return Append(&value, sizeof value, reverse); }
     /// Pairs of hex digits, with blanks and line ends between them; all or nothing.
     bool AppendHex(const char* hexText, bool reverse = false);
+    template <typename Length>
+    bool AppendHex(const char* text, Length length) = delete;
 
     // In place: the buffer never grows.
     bool WriteAt(uint64_t offset, const void* data, uint64_t size, bool reverse = false);

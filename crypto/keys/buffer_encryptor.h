@@ -16,8 +16,8 @@ public:
     CBaseEncryptor& operator=(const CBaseEncryptor&) = delete;
 
     // Each drops the result of the call before; false leaves none.
-    bool Encrypt(const void* data, uint64_t length);
-    bool Decrypt(const void* data, uint64_t length);
+    [[nodiscard]] bool Encrypt(const void* data, uint64_t length);
+    [[nodiscard]] bool Decrypt(const void* data, uint64_t length);
 
     /// Valid until the next call; null and length 0 when there is none.
     uint8_t* GetResult(uint64_t* length);

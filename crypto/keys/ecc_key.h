@@ -35,12 +35,12 @@ public:
     /// The curve by its object identifier, such as "1.2.840.10045.3.1.7".
     bool SetParamString(uint64_t id, const char* text);
 
-    bool CheckPrivateKey() override;
-    bool CheckPublicKey() override;
+    [[nodiscard]] bool CheckPrivateKey() override;
+    [[nodiscard]] bool CheckPublicKey() override;
     /// Needs the curve.
-    bool GenerateKey() override;
+    [[nodiscard]] bool GenerateKey() override;
     /// What this private value has in common with another key's public point: an x-coordinate as long as the prime.
-    bool Agree(const void* publicPoint, uint64_t length, CSecureBytes& secret);
+    [[nodiscard]] bool Agree(const void* publicPoint, uint64_t length, CSecureBytes& secret);
 
 protected:
     uint64_t GetKeyBytes() const override;

@@ -66,16 +66,17 @@ public:
     /// Forgets the key, the operation and the user data.
     virtual void Clear();
 
-    virtual bool CheckPrivateKey() = 0;
-    virtual bool CheckPublicKey() = 0;
-    virtual bool GenerateKey() = 0;
+    [[nodiscard]] virtual bool CheckPrivateKey() = 0;
+    [[nodiscard]] virtual bool CheckPublicKey() = 0;
+    [[nodiscard]] virtual bool GenerateKey() = 0;
 
-    bool Init(uint64_t operation);
+    [[nodiscard]] bool Init(uint64_t operation);
     /// For signatures only.
-    bool Update(const void* data, uint64_t length);
+    [[nodiscard]] bool Update(const void* data, uint64_t length);
     /// The signature is given to verify it, and only then.
-    bool Final(const void* signature = nullptr, uint64_t length = 0);
-    bool Process(const void* data, uint64_t length, const void* signature = nullptr, uint64_t signatureLength = 0);
+    [[nodiscard]] bool Final(const void* signature = nullptr, uint64_t length = 0);
+    [[nodiscard]] bool Process(const void* data, uint64_t length, const void* signature = nullptr,
+                               uint64_t signatureLength = 0);
 
     /// Copies what Final made, when there is a buffer, and returns its length.
     uint64_t GetOutput(void* buffer) const;

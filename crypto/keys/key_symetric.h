@@ -56,15 +56,15 @@ public:
     bool SetParam(uint64_t id, uint64_t value) override;
     bool GetParam(uint64_t id, uint64_t* value) override;
 
-    virtual bool GenerateKey(uint64_t length);
+    [[nodiscard]] virtual bool GenerateKey(uint64_t length);
     virtual bool HasKey() const { return m_keyLength != 0; }
     /// Forgets key, IV, mode and data.
     void Reset();
 
-    bool Init(uint64_t direction);
-    bool Update(const void* data, uint64_t length, void* output, uint64_t* outputLength);
-    bool Final(void* output, uint64_t* outputLength);
-    bool Process(const void* data, uint64_t length, void* output, uint64_t* outputLength);
+    [[nodiscard]] bool Init(uint64_t direction);
+    [[nodiscard]] bool Update(const void* data, uint64_t length, void* output, uint64_t* outputLength);
+    [[nodiscard]] bool Final(void* output, uint64_t* outputLength);
+    [[nodiscard]] bool Process(const void* data, uint64_t length, void* output, uint64_t* outputLength);
 
 protected:
     static constexpr uint64_t kMaxBlock = 16;

@@ -32,10 +32,10 @@ public:
     void Clear() override;
 
     /// Needs all eight numbers, and checks them against each other.
-    bool CheckPrivateKey() override;
-    bool CheckPublicKey() override;
+    [[nodiscard]] bool CheckPrivateKey() override;
+    [[nodiscard]] bool CheckPublicKey() override;
     /// Needs the modulus bits and a public exponent of at most four bytes.
-    bool GenerateKey() override;
+    [[nodiscard]] bool GenerateKey() override;
 
 protected:
     uint64_t GetKeyBytes() const override;

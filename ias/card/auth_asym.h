@@ -19,7 +19,7 @@ public:
     void set_credential(const CByteRun* credential, int count);
 
     /// On success secure messaging runs with the new keys, and the logger records all that follows.
-    bool authenticate();
+    [[nodiscard]] bool authenticate();
     unsigned long get_last_error() const { return m_last_error; }
 
 private:

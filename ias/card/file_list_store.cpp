@@ -89,6 +89,6 @@ void c_ias_file_list_store::create_file(uint16_t id, const CBuffer& content, uin
         m_applet.update_binary(0, kHeader, content.GetData()))
         return;
     const unsigned long error = m_applet.get_last_error();
-    m_applet.delete_file(0);
+    (void)m_applet.delete_file(0); // The caller hears of the first failure.
     throw c_ias_exception(error);
 }

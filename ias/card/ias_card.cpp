@@ -34,7 +34,7 @@ public:
         const uint8_t* id = nullptr;
         uint64_t length = 0;
         if (m_card.get_value_bytes(kCardAppletId, &id, &length))
-            m_applet.select_file_name(id, length);
+            (void)m_applet.select_file_name(id, length);
     }
 
     c_secure_messaging(const c_secure_messaging&) = delete;

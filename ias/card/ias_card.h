@@ -71,51 +71,52 @@ public:
     // The list of files.
 
     /// Reads the list from the card; with `check` only when "cardcf" tells that it has changed.
-    bool file_list_read(bool check);
+    [[nodiscard]] bool file_list_read(bool check);
     /// Writes the list to the card, under secure messaging.
-    bool file_info_prepare();
+    [[nodiscard]] bool file_info_prepare();
 
     // Keys and containers.
 
-    bool key_items_read();
+    [[nodiscard]] bool key_items_read();
     /// How many keys of an algorithm the card has room for, and how many more.
-    bool key_items_info(uint8_t algorithm, uint32_t* total, uint32_t* free);
+    [[nodiscard]] bool key_items_info(uint8_t algorithm, uint32_t* total, uint32_t* free);
     /// Also of those the keys that the signature PIN guards.
-    bool key_items_info(uint8_t algorithm, uint32_t* total, uint32_t* free, uint32_t* sign_total, uint32_t* sign_free);
+    [[nodiscard]] bool key_items_info(uint8_t algorithm, uint32_t* total, uint32_t* free, uint32_t* sign_total,
+                                      uint32_t* sign_free);
     /// The map of containers to keys. Asking "cardcf" whether it has changed would take as long.
-    bool key_map_items_read();
+    [[nodiscard]] bool key_map_items_read();
     /// Of a container: its key, null when it has none, and its flags. Either may be null. `refresh` reads the map
     /// first; else it is the one that was read last.
-    bool key_map_item_find(uint8_t index, const c_ias_key_info** key, uint8_t* flags, bool refresh);
+    [[nodiscard]] bool key_map_item_find(uint8_t index, const c_ias_key_info** key, uint8_t* flags, bool refresh);
     /// The first container of a key.
-    bool key_map_item_find(const c_ias_key_info* key, uint8_t* index, uint8_t* flags);
-    bool key_map_item_update(uint8_t index, const c_ias_key_info* key, uint8_t flags);
+    [[nodiscard]] bool key_map_item_find(const c_ias_key_info* key, uint8_t* index, uint8_t* flags);
+    [[nodiscard]] bool key_map_item_update(uint8_t index, const c_ias_key_info* key, uint8_t flags);
     void key_map_items_dump() const;
 
     // Security environments. Each is read from the card once.
 
-    bool env_read(uint8_t number, c_ias_applet_env& environment);
+    [[nodiscard]] bool env_read(uint8_t number, c_ias_applet_env& environment);
     /// The PIN that guards what is bound to the environment.
     static bool get_pin_reference(const c_ias_applet_env& environment, uint8_t* reference);
     /// The first one that names the PIN.
-    bool env_find_user_auth(uint8_t pin, c_ias_applet_env& environment);
+    [[nodiscard]] bool env_find_user_auth(uint8_t pin, c_ias_applet_env& environment);
     // Those that name these two and nothing else.
-    bool env_find_user_auth_pair(uint8_t first, uint8_t second, c_ias_applet_env& environment);
-    bool env_find_user_and_admin_auth(uint8_t pin, c_ias_applet_env& environment);
+    [[nodiscard]] bool env_find_user_auth_pair(uint8_t first, uint8_t second, c_ias_applet_env& environment);
+    [[nodiscard]] bool env_find_user_and_admin_auth(uint8_t pin, c_ias_applet_env& environment);
 
     // PINs.
 
     /// An e_ias_sign_pin_state.
-    bool sign_pin_state_read(uint8_t* state);
+    [[nodiscard]] bool sign_pin_state_read(uint8_t* state);
     /// To be called once on cards with default PINs, before pin_default_construct.
-    bool pin_default_cache_init();
+    [[nodiscard]] bool pin_default_cache_init();
     /// The value that PIN 1 or 2 was delivered with.
-    bool pin_default_construct(int pin, uint8_t (&block)[kIasPinBlock]);
-    bool pin_default_state_read(uint64_t* flags);
-    bool pin_default_state_write(uint64_t flags);
+    [[nodiscard]] bool pin_default_construct(int pin, uint8_t (&block)[kIasPinBlock]);
+    [[nodiscard]] bool pin_default_state_read(uint64_t* flags);
+    [[nodiscard]] bool pin_default_state_write(uint64_t flags);
 
     /// Whether the card is a genuine one.
-    bool verify_card_signature();
+    [[nodiscard]] bool verify_card_signature();
 
 private:
     /// The frame of an operation: its steps throw c_ias_exception.

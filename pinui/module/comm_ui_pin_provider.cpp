@@ -37,7 +37,9 @@ CCommUIPinProvider::~CCommUIPinProvider()
 bool CCommUIPinProvider::Open(CUIPinManagerCore* manager)
 {
     LogEnter("CCommUIPinProvider::Open(%p)\n", manager);
-    uint64_t error = manager == nullptr || m_programPath.empty() ? 87 : m_open ? 1247 : 0;
+    uint64_t error = manager == nullptr || m_programPath.empty() ? kErrorInvalidParameter
+                     : m_open                                    ? kErrorAlreadyInitialized
+                                                                 : 0;
     if (error == 0) {
         error = StartConversation(*manager);
         m_open = error == 0;
@@ -86,7 +88,7 @@ uint64_t CCommUIPinProvider::OpenChannels()
         return report("ChannelEvent::Initialize", m_eventServer->GetLastError());
     m_eventThread.reset(new (std::nothrow) CCommServerThread("CCommEventThread", *m_eventServer, *this));
     if (m_eventThread == nullptr || !m_eventThread->Start())
-        return 8;
+        return kErrorNotEnoughMemory;
     if (!ConnectTo(m_notifyClient))
         return report("ChannelNotify::Connect", m_notifyClient.GetLastError());
     if (!ConnectTo(m_commandClient))
@@ -108,7 +110,7 @@ uint64_t CCommUIPinProvider::SendParameters(const CUIPinManagerCore& manager)
 {
     CAttributeStore params;
     if (!manager.GetParamList(params))
-        return 8;
+        return kErrorNotEnoughMemory;
     Pause(m_times.settle);
     m_commandClient.SetReceiveLimit(m_times.initAnswer);
     uint64_t error = 0;
@@ -141,7 +143,7 @@ uint64_t CCommUIPinProvider::app_open(const char* path, const char* arguments)
 bool CCommUIPinProvider::Close(bool force)
 {
     LogEnter("CCommUIPinProvider::Close(%s)\n", TrueFalse(force));
-    const uint64_t error = m_open ? 0 : 109;
+    const uint64_t error = m_open ? 0 : kErrorBrokenPipe;
     if (m_open)
         EndConversation(force);
     m_open = false;
@@ -166,7 +168,7 @@ void CCommUIPinProvider::EndConversation(bool force)
 void CCommUIPinProvider::app_close(bool force)
 {
     LogEnter("CCommUIPinProvider::app_close(%s)\n", TrueFalse(force));
-    uint64_t error = m_open ? 0 : 109;
+    uint64_t error = m_open ? 0 : kErrorBrokenPipe;
     if (force) {
         Announce(UI_PIN_PP_EVENT_FORCE_STOP);
         SendRequest(&m_commandClient, COMM_CMD_FINAL, ++m_sequence, m_processId, nullptr);
@@ -195,16 +197,16 @@ uint64_t CCommUIPinProvider::Exchange(CCommClient& client, uint32_t command, con
         return error;
     };
     if (!SendRequest(&client, command, sequence, m_processId, request))
-        return report("SendRequest", 29);
+        return report("SendRequest", kErrorWriteFault);
     if (!ReceiveResponse(&client, command | COMM_CMD_RESPONSE_FLAG, sequence, m_processId, response))
-        return report("ReceiveResponce", 30);
+        return report("ReceiveResponce", kErrorReadFault);
     return 0;
 }
 
 bool CCommUIPinProvider::Exec(int* result)
 {
     LogEnter("CCommUIPinProvider::Exec(%p)\n", result);
-    uint64_t error = 109;
+    uint64_t error = kErrorBrokenPipe;
     if (m_open) {
         CAttributeStore values;
         m_commandClient.SetReceiveLimit(0); // the answer comes when the user is done

@@ -1,5 +1,6 @@
 #include "pinui/module/pin_program_process.h"
 
+#include "common/error_numbers.h"
 #include "common/log/log.h"
 
 #include <chrono>
@@ -71,7 +72,7 @@ uint64_t CPinProgramProcess::Start(const char* path, const char* arguments, uint
         text = arguments != nullptr ? arguments : "";
         words = SplitWords(program.data(), text.data());
     } catch (const std::exception&) {
-        return 8;
+        return kErrorNotEnoughMemory;
     }
 
     const pid_t child = fork();
@@ -79,7 +80,7 @@ uint64_t CPinProgramProcess::Start(const char* path, const char* arguments, uint
         BecomeProgram(path, words.data(), delay);
     if (child < 0) {
         LogPrint(LOG_ERROR, "fork [ failed ].\n");
-        return 1067;
+        return kErrorProcessAborted;
     }
     LogPrint(LOG_INFO, "Master : current(%d), parent(%d), child(%d)\n", getpid(), getppid(), child);
     m_id = child;

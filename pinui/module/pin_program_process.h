@@ -14,7 +14,7 @@ public:
 
     /// Starts the program after a delay in milliseconds, with the words of `arguments`, 15 at most. 0 or an error
     /// number; a program that can't be run ends with exit code 1.
-    uint64_t Start(const char* path, const char* arguments, uint32_t delay);
+    [[nodiscard]] uint64_t Start(const char* path, const char* arguments, uint32_t delay);
 
     /// 0 when none was started, or after Finish.
     pid_t GetId() const { return m_id; }

@@ -83,7 +83,9 @@ CUIPinManager::~CUIPinManager()
 bool CUIPinManager::InitInterface(CChannel* channel, CCardConnection* connection)
 {
     LogEnter("CUIPinManager::InitInterface(%p,%p)\n", channel, connection);
-    const uint64_t error = GetProvider() != nullptr ? 1247 : channel == nullptr || connection == nullptr ? 87 : 0;
+    const uint64_t error = GetProvider() != nullptr                      ? kErrorAlreadyInitialized
+                           : channel == nullptr || connection == nullptr ? kErrorInvalidParameter
+                                                                         : 0;
     if (error == 0) {
         m_channel = channel;
         m_connection = connection;
@@ -97,7 +99,9 @@ bool CUIPinManager::InitInterface(CChannel* channel, CCardConnection* connection
 bool CUIPinManager::InitInterface(CPinPadDataHandler* dataHandler)
 {
     LogEnter("CUIPinManager::InitInterface(%p)\n", dataHandler);
-    const uint64_t error = GetProvider() != nullptr ? 1247 : dataHandler == nullptr ? 87 : 0;
+    const uint64_t error = GetProvider() != nullptr ? kErrorAlreadyInitialized
+                           : dataHandler == nullptr ? kErrorInvalidParameter
+                                                    : 0;
     if (error == 0) {
         m_dataHandler = dataHandler;
         LogPrint(LOG_INFO, "DataHandler = %p\n", dataHandler);
@@ -129,7 +133,7 @@ uint64_t CUIPinManager::PreparePad(uint64_t operationWord)
 {
     m_pad.reset(new (std::nothrow) CPinPad(m_channel, m_connection));
     if (m_pad == nullptr)
-        return 8;
+        return kErrorNotEnoughMemory;
     if (!m_pad->Init(ToPadOperation(operationWord), m_dataHandler))
         return m_pad->GetLastError();
 
@@ -160,7 +164,7 @@ uint64_t CUIPinManager::RunEntry(CUIPinProvider* provider, int* result)
     if (error == 0) {
         std::this_thread::sleep_for(kSettleTime);
         if (m_pad != nullptr && !m_pad->IsActive())
-            error = m_pad->GetLastError() != 0 ? m_pad->GetLastError() : 1003;
+            error = m_pad->GetLastError() != 0 ? m_pad->GetLastError() : kErrorCanNotComplete;
     }
     if (error == 0) {
         CUITokenMonitor monitor(GetToken(), provider);

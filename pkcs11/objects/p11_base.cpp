@@ -19,9 +19,8 @@ template <typename Set>
 void Add(CAttributeStore& attributes, const Set& set)
 {
     auto attribute = std::make_unique<CAttribute>();
-    if (!set(*attribute) || !attributes.Append(attribute.get()))
+    if (!set(*attribute) || !attributes.Append(std::move(attribute)))
         throw CP11Exception(CKR_HOST_MEMORY);
-    attribute.release();
 }
 
 } // namespace

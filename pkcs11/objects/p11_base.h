@@ -34,8 +34,7 @@ public:
     const uint8_t* GetBytes(CK_ATTRIBUTE_TYPE type, CK_ULONG* length = nullptr, bool* found = nullptr) const;
 
     CAttribute* FindAttribute(CK_ATTRIBUTE_TYPE type) const { return m_attributes.Find(type); }
-    /// The caller owns the attribute from then on.
-    CAttribute* DetachAttribute(CK_ATTRIBUTE_TYPE type) { return m_attributes.Detach(type); }
+    std::unique_ptr<CAttribute> DetachAttribute(CK_ATTRIBUTE_TYPE type) { return m_attributes.Detach(type); }
     void ReleaseAttributes() { m_attributes.RemoveAll(); }
     void ClearModified();
 

@@ -71,9 +71,8 @@ std::unique_ptr<CAttribute> MakeAttribute(const CK_ATTRIBUTE& source)
 
 void CP11Template::Append(std::unique_ptr<CAttribute> attribute)
 {
-    if (!m_attributes.Append(attribute.get()))
+    if (!m_attributes.Append(std::move(attribute)))
         throw CP11Exception(CKR_HOST_MEMORY);
-    attribute.release();
 }
 
 void CP11Template::Copy(const CK_ATTRIBUTE* attributes, CK_ULONG count)

@@ -58,8 +58,7 @@ struct OpenChannel
     }
     std::unique_ptr<CCardConnection> Connect()
     {
-        return std::unique_ptr<CCardConnection>(
-            channel.Connect(GetReader().c_str(), CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T1));
+        return channel.Connect(GetReader().c_str(), CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T1);
     }
     CChannelManager manager;
     CChannelPCSC channel;

@@ -1,8 +1,10 @@
 /// Runs of bytes, as the simulated cards pass them around.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <initializer_list>
+#include <iterator>
 #include <string>
 #include <utility>
 #include <vector>
@@ -11,7 +13,8 @@ using Bytes = std::vector<uint8_t>;
 
 inline Bytes& operator+=(Bytes& bytes, const Bytes& more)
 {
-    bytes.insert(bytes.end(), more.begin(), more.end());
+    // With vector::insert g++ 12 warns, wrongly, of a write out of bounds.
+    std::copy(more.begin(), more.end(), std::back_inserter(bytes));
     return bytes;
 }
 

@@ -160,7 +160,8 @@ bool SimulatedChannel::IsOpen()
     return m_isOpen;
 }
 
-CCardConnection* SimulatedChannel::Connect(const char* readerName, unsigned long share, unsigned long protocols)
+std::unique_ptr<CCardConnection> SimulatedChannel::Connect(const char* readerName, unsigned long share,
+                                                           unsigned long protocols)
 {
     std::shared_ptr<SimulatedReader> reader;
     {
@@ -180,7 +181,7 @@ CCardConnection* SimulatedChannel::Connect(const char* readerName, unsigned long
     if (!Report(error))
         return nullptr;
     SetReaderName(readerName);
-    return connection.release();
+    return connection;
 }
 
 /// Null, with the last error set, for a connection that is none.

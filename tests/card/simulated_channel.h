@@ -30,7 +30,8 @@ public:
     bool Open(unsigned long scope) override;
     bool Close(unsigned long mode) override;
     bool IsOpen() override;
-    CCardConnection* Connect(const char* readerName, unsigned long share, unsigned long protocols) override;
+    std::unique_ptr<CCardConnection> Connect(const char* readerName, unsigned long share,
+                                             unsigned long protocols) override;
     bool Disconnect(CCardConnection* connection, unsigned long disposition) override;
     bool Reconnect(CCardConnection* connection) override;
     bool BeginExclusive(CCardConnection* connection) override;

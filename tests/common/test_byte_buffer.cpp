@@ -13,6 +13,11 @@ std::string Text(const CBuffer& buffer) { return ToHexText(buffer.GetData(), buf
 
 } // namespace
 
+// With a length as its second argument the text would be taken for hex digits, and turned round.
+static_assert(!std::is_constructible_v<CBuffer, const char*, int> &&
+              !std::is_constructible_v<CBuffer, const char*, size_t> &&
+              std::is_constructible_v<CBuffer, const char*, bool>);
+
 TEST(ByteBuffer, PutsACommandTogether)
 {
     CBuffer command("00 A4\r\n04 0c");

@@ -12,8 +12,7 @@ namespace {
 
 std::unique_ptr<CCardConnection> connect(CChannel& channel, const std::string& reader)
 {
-    return std::unique_ptr<CCardConnection>(
-        channel.Connect(reader.c_str(), CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T0 | CHANNEL_PROTOCOL_T1));
+    return channel.Connect(reader.c_str(), CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T0 | CHANNEL_PROTOCOL_T1);
 }
 
 void signWithNewKey(SigningProgram& program)

@@ -47,7 +47,7 @@ struct ConnectedReader
         }
     }
 
-    CCardConnection* connect(std::shared_ptr<SimulatedCard> card)
+    std::unique_ptr<CCardConnection> connect(std::shared_ptr<SimulatedCard> card)
     {
         channel.plug("reader", PinPadMode::Direct);
         channel.insert("reader", std::move(card));

@@ -5,6 +5,8 @@
 #include "tests/card/ias_card.h"
 #include "tests/ias/connected_applet.h"
 
+#include <gtest/gtest.h>
+
 /// Notes the instruction byte of each command. Faults are ordered here, not from the card behind it.
 class WatchedCard final : public SimulatedCard
 {
@@ -49,7 +51,7 @@ struct ConnectedCard : ConnectedReader
     {
         const Bytes id = watched->applicationId();
         applet.set_sm_provider(&provider);
-        applet.select_file_name(id.data(), id.size());
+        EXPECT_TRUE(applet.select_file_name(id.data(), id.size()));
         card.set_value_bytes(kCardAppletId, id.data(), id.size());
         watched->takeCommands();
     }

@@ -146,7 +146,7 @@ TEST(AppletTransport, ObserverSeesEverythingButSecrets)
     Recorder recorder;
     on.applet.set_apdu_logger(&recorder);
     CBuffer data;
-    on.applet.read_binary(0, 3, data);
-    on.applet.pin_verify(0x81, "1234", 4);
+    EXPECT_TRUE(on.applet.read_binary(0, 3, data));
+    EXPECT_TRUE(on.applet.pin_verify(0x81, "1234", 4));
     EXPECT_EQ("00B0000003 AABBCC9000\n00200081 9000\n", recorder.text);
 }

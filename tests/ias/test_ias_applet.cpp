@@ -84,7 +84,7 @@ struct SessionPinEntry final : CPinPadDataHandler
     }
     void PinPadDataFinal(unsigned long, const void*, unsigned long) override
     {
-        applet.pin_session_verify_final(kUserPin, challenge, pin);
+        EXPECT_TRUE(applet.pin_session_verify_final(kUserPin, challenge, pin));
     }
 
     c_ias_applet& applet;

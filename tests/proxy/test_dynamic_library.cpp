@@ -32,13 +32,13 @@ TEST(DynamicLibrary, TellsWhatWentWrong)
 {
     CDynamicLibrary library(FIRST_MODULE, true);
     EXPECT_EQ(nullptr, library.GetAddress("NoSuchFunction"));
-    EXPECT_EQ(LIBRARY_NO_SYMBOL, library.GetLastError());
+    EXPECT_EQ(kErrorProcedureNotFound, library.GetLastError());
     EXPECT_FALSE(library.Load("/no/such.so")) << "takes the place of the other one";
-    EXPECT_EQ(LIBRARY_NOT_FOUND, library.GetLastError());
+    EXPECT_EQ(kErrorModuleNotFound, library.GetLastError());
     EXPECT_NE(nullptr, strstr(library.GetErrorText(), "/no/such.so"));
     EXPECT_FALSE(library.Unload(true));
-    EXPECT_EQ(LIBRARY_NOT_OPEN, library.GetLastError());
+    EXPECT_EQ(kErrorInvalidHandle, library.GetLastError());
     EXPECT_FALSE(library.Load(""));
-    EXPECT_EQ(LIBRARY_BAD_ARGUMENT, library.GetLastError());
+    EXPECT_EQ(kErrorInvalidParameter, library.GetLastError());
     EXPECT_FALSE(IsInMemory());
 }

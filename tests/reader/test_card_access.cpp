@@ -27,8 +27,7 @@ protected:
 
     std::unique_ptr<CCardConnection> Connect()
     {
-        return std::unique_ptr<CCardConnection>(
-            m_channel.Connect(m_reader.c_str(), CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T0 | CHANNEL_PROTOCOL_T1));
+        return m_channel.Connect(m_reader.c_str(), CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T0 | CHANNEL_PROTOCOL_T1);
     }
 
     /// 0 when the card has answered as it should.
@@ -154,8 +153,8 @@ TEST_F(CardAccess, IsReportedAgainWhenAnEventHandlerCameTooEarly)
         void OnChannelEvent(const CChannelEvent& event) override
         {
             if (event.GetEvent() == EVT_CHANNEL_CARD_INSERTED)
-                connection.reset(
-                    event.GetChannel()->Connect(event.GetReaderName(), CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T0));
+                connection =
+                    event.GetChannel()->Connect(event.GetReaderName(), CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T0);
             CEventRecorder::OnChannelEvent(event);
         }
         std::unique_ptr<CCardConnection> connection;
@@ -182,10 +181,8 @@ TEST_F(CardAccess, GivesUpWaitingWhenTheChannelIsClosed)
     auto channel = std::make_unique<CChannelPCSC>();
     m_events.RegisterChannel(channel.get(), false);
     ASSERT_TRUE(channel->Open(CHANNEL_SCOPE_USER));
-    auto connected = std::async([&] {
-        return std::unique_ptr<CCardConnection>(
-            channel->Connect(m_reader.c_str(), CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T0));
-    });
+    auto connected =
+        std::async([&] { return channel->Connect(m_reader.c_str(), CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T0); });
     EXPECT_EQ(std::future_status::timeout, connected.wait_for(milliseconds(200)));
 
     const auto start = Clock::now();

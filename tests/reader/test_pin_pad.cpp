@@ -120,7 +120,7 @@ protected:
             m_events.RegisterChannel(&m_channel, false);
             ASSERT_TRUE(m_channel.Open(CHANNEL_SCOPE_USER));
         }
-        m_connection.reset(m_channel.Connect(m_reader.c_str(), CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T0));
+        m_connection = m_channel.Connect(m_reader.c_str(), CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T0);
         ASSERT_NE(nullptr, m_connection);
     }
 
@@ -245,13 +245,13 @@ TEST_F(PinPadEntry, StopsWhenAsked)
     int outcome = PINPAD_RESULT_OK;
     EXPECT_FALSE(pad.Final(&outcome, false));
     EXPECT_EQ(PINPAD_RESULT_NONE, outcome);
-    EXPECT_EQ(PINPAD_ERROR_NOT_STARTED, pad.GetLastError());
+    EXPECT_EQ(kErrorObjectNotFound, pad.GetLastError());
 
     ASSERT_TRUE(pad.Init(PINPAD_OP_VERIFY, &m_commands));
     ASSERT_TRUE(pad.Do(&m_progress));
     EXPECT_TRUE(pad.IsActive());
     EXPECT_FALSE(pad.Init(PINPAD_OP_VERIFY, &m_commands));
-    EXPECT_EQ(PINPAD_ERROR_RUNNING, pad.GetLastError());
+    EXPECT_EQ(kErrorObjectAlreadyExists, pad.GetLastError());
     pad.Cancel();
     EXPECT_TRUE(pad.Final(&outcome, false));
     EXPECT_EQ(PINPAD_RESULT_CANCEL, outcome);
@@ -280,7 +280,7 @@ TEST_F(PinPadEntry, NeedsAReaderWithAKeypad)
     EXPECT_FALSE(CPinPad::CheckPinPad(&m_channel, nullptr, nullptr));
     CPinPad pad(&m_channel, m_connection.get());
     EXPECT_FALSE(pad.Init(PINPAD_OP_VERIFY, &m_commands));
-    EXPECT_EQ(PINPAD_ERROR_NOT_SUPPORTED, pad.GetLastError());
+    EXPECT_EQ(kErrorNotSupported, pad.GetLastError());
     EXPECT_FALSE(pad.Do(nullptr));
 
     struct : CPinPadConfig

@@ -27,7 +27,7 @@ public:
 
 std::unique_ptr<CCardConnection> connect(CChannel& channel, const char* reader)
 {
-    return std::unique_ptr<CCardConnection>(channel.Connect(reader, CHANNEL_SHARE_SHARED, kAnyProtocol));
+    return channel.Connect(reader, CHANNEL_SHARE_SHARED, kAnyProtocol);
 }
 
 std::string transmit(CChannel& channel, CCardConnection* connection, const char* command)

@@ -245,10 +245,8 @@ TEST_F(PinDialog, EndsWithItsCaller)
                 }
             } hangingToken;
             manager.InitInterface(&hangingToken);
-            manager.Init(&provider);
             int result;
-            manager.Show(&result);
-            _exit(0);
+            _exit(manager.Init(&provider) && manager.Show(&result) ? 0 : 1);
         }
         const std::string window = WaitForDialog();
         const pid_t program = std::stoi(ReadCommand("xdotool getwindowpid " + window));

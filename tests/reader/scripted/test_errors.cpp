@@ -33,8 +33,7 @@ protected:
 
     std::unique_ptr<CCardConnection> Connect()
     {
-        return std::unique_ptr<CCardConnection>(
-            m_channel.Connect("A", CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T0 | CHANNEL_PROTOCOL_T1));
+        return m_channel.Connect("A", CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T0 | CHANNEL_PROTOCOL_T1);
     }
 
     CEventRecorder m_events;
@@ -174,7 +173,7 @@ TEST_F(ScriptedService, FollowsAChangeOfProtocol)
     CChannelLocker locker(&m_channel, connection.get());
     EXPECT_EQ(CHANNEL_PROTOCOL_T1, connection->GetProtocol());
     CBuffer answer;
-    m_channel.Transmit(connection.get(), CBuffer("00 C0 00 00"), answer);
+    ASSERT_TRUE(m_channel.Transmit(connection.get(), CBuffer("00 C0 00 00"), answer));
     EXPECT_EQ(SCARD_PROTOCOL_T1, answer.GetData()[0]);
     g_pcsc.protocol = SCARD_PROTOCOL_T0;
 }

@@ -14,8 +14,8 @@ public:
 
     bool IsKnown() override
     {
-        m_cardConnection.reset(m_slot->GetChannel()->Connect(m_slot->GetString(SLOT_A_NAME), CHANNEL_SHARE_SHARED,
-                                                             CHANNEL_PROTOCOL_T0 | CHANNEL_PROTOCOL_T1));
+        m_cardConnection = m_slot->GetChannel()->Connect(m_slot->GetString(SLOT_A_NAME), CHANNEL_SHARE_SHARED,
+                                                         CHANNEL_PROTOCOL_T0 | CHANNEL_PROTOCOL_T1);
         return m_cardConnection != nullptr;
     }
     void Initialize() override
