@@ -1,19 +1,24 @@
 /// One inserted IAS card in the vocabulary of a minidriver: PIN roles, files, key containers, signing.
 #pragma once
 
+#include "common/card_records.h"
 #include "ias/card/ias_card.h"
+#include "md/card_file_names.h"
 #include "md/card_notify.h"
 #include "md/key_origin_session.h"
+#include "md/key_records.h"
 #include "md/pin_factory.h"
 #include "md/pins/pin_pad_context.h"
 #include "md/pins/pin_quality.h"
 #include "md/pins/pin_roles.h"
 #include "reader/pinpad.h"
 
+#include <ctime>
 #include <functional>
 #include <memory>
 
-struct MD_KOV_DATA;
+struct md_key_slot;
+class CMDFileSystem;
 
 struct CMDCardFinalizer
 {
@@ -148,12 +153,158 @@ public:
     bool IsKovEnabled() const;
 
     // ---- Files ----
+    // Names have 1 to 8 characters, and their case does not count; a null directory is the root. None of these raises a
+    // counter of the cache file: that is the caller's task.
+
+    /// `role` is one of MD_DIRECTORY_*. Fails with kErrorFileExists when the name is taken.
+    [[nodiscard]] bool CreateDirectory(const char* name, unsigned long role);
+    /// Only an empty one; else it fails with kErrorDirNotEmpty.
+    [[nodiscard]] bool DeleteDirectory(const char* name);
+    /// `access` is one of MD_FILE_*; the PIN that it names must be verified. Fails with kErrorFileExists when the name
+    /// is taken.
+    [[nodiscard]] bool CreateFile(const char* directory, const char* file, uint64_t size, unsigned long access);
+    [[nodiscard]] bool DeleteFile(const char* directory, const char* file);
+    // These ask only the card's list of files. "No" is false with kScardDirNotFound or kScardFileNotFound.
+    [[nodiscard]] bool ExistDirectory(const char* name);
+    [[nodiscard]] bool ExistFile(const char* directory, const char* file);
+    /// The names, each with a zero behind it, and one more zero at the end; nothing for an empty directory.
+    [[nodiscard]] bool EnumFiles(const char* directory, CBuffer* names);
+    /// The whole content, decompressed where it is stored compressed; empty after a failure.
+    [[nodiscard]] bool ReadFile(const char* directory, const char* file, CBuffer* content);
+    /// The first `length` bytes. A shorter file fails with kScardUnexpected.
+    [[nodiscard]] bool ReadFile(const char* directory, const char* file, void* bytes, uint64_t length);
+    /// The bytes as they stand on the card, to tell a damaged file from a failed command.
+    [[nodiscard]] bool ReadStoredFile(const char* directory, const char* file, CBuffer* stored);
+    /// Replaces the content of an existing file, whatever its size was. Fails with kScardWriteTooMany, and leaves the
+    /// file as it was, when the content is too long for a file or for the card. An interrupted change of size can leave
+    /// a file that is listed but gone: reading and writing it fail with kScardFileNotFound, CreateFile and DeleteFile
+    /// succeed.
+    [[nodiscard]] bool WriteFile(const char* directory, const char* file, const void* data, uint64_t length);
+    /// How many bytes WriteFile would store: the size to create the file with. The card is not asked.
+    [[nodiscard]] bool ComputeFileSize(const char* directory, const char* file, const void* data, uint64_t length,
+                                       uint64_t* size);
+
+    // ---- The cache file ----
+    // `counters` are the bits of common/card_records.h.
+
+    /// Reports in `changed` every counter that differs between the card and `record`, and copies into `record` those
+    /// among them that `counters` names. Either pointer may be null.
+    [[nodiscard]] bool ReadCacheFile(unsigned long counters, card_cache_record* record,
+                                     unsigned long* changed = nullptr);
+    /// Raises these counters on the card.
+    [[nodiscard]] bool UpdateCacheFile(unsigned long counters);
 
     // ---- Card information ----
+    // Where there are two outputs of the same kind, either may be null.
+
+    /// The 45 bytes of the chip's life cycle, and the name of its platform without a zero; empty for an unknown one.
+    [[nodiscard]] bool GetCardCPLCData(CBuffer* cplc, CBuffer* platform);
+    /// Upper-case hex text; its terminating zero counts in the length.
+    [[nodiscard]] bool GetCardSerialNumber(CBuffer* serial);
+    /// As the card gives them, without a zero.
+    [[nodiscard]] bool GetAppletInfo(CBuffer* label, CBuffer* version);
+    // Without `log` these two write no entry, error or exit line.
+    [[nodiscard]] bool GetAppletVersion(uint8_t* major, uint8_t* minor, uint8_t* build, bool log = true);
+    [[nodiscard]] bool GetFreeMemory(uint64_t* bytes, bool log = true);
+    /// The smallest and the largest key in bits, for the algorithm "RSA" or "ECC"; 0 when the card takes none.
+    [[nodiscard]] bool GetKeyInfo(const char* algorithm, uint64_t* minimum, uint64_t* maximum);
+    /// How many key slots of a kind (1 to 10, see kKeyKinds) the card has, and how many are free. `refresh` reads the
+    /// key map first.
+    [[nodiscard]] bool GetKeyInfo(unsigned long kind, uint64_t* total, uint64_t* free, bool refresh);
+
+    // ---- Default PINs: the values that roles 1 and 2 have on delivery ----
+    // On cards without them all but CardPinDefaultStateGet fail with kScardUnexpected.
+
+    [[nodiscard]] bool CardPinDefaultIsSupported();
+    [[nodiscard]] bool CardPinDefaultConstruct(unsigned long role, uint8_t (&block)[kIasPinBlock]);
+    /// Notes on the card whether the role's PIN has been changed from its default value.
+    [[nodiscard]] bool CardPinDefaultStateSet(unsigned long role, bool changed);
+    /// Bit 1 << role for each role whose PIN still has its default value.
+    [[nodiscard]] bool CardPinDefaultStateGet(unsigned long* roles);
 
     // ---- Key containers ----
+    // One is made by GetFreeContainer, CMapCreateContainer and CreateContainerKey, in this order, and removed by
+    // DestroyContainer and CMapDestroyContainer.
+
+    /// One record for each key slot. Without an array, or with too small a one, `count` gets the number needed; else it
+    /// stays as it is.
+    [[nodiscard]] bool GetContainersInfo(MD_CONTAINER_INFO* containers, uint64_t* count);
+    /// How many key slots of a kind (1 to 10) there are, and how many are free; 0 when the card doesn't tell.
+    [[nodiscard]] bool GetContainersInfo(unsigned long kind, uint64_t* total, uint64_t* free);
+    /// Also of those that the signature PIN guards.
+    [[nodiscard]] bool GetContainersInfo(unsigned long kind, uint64_t* total, uint64_t* free, uint64_t* signatureTotal,
+                                         uint64_t* signatureFree, bool* filled);
+    // The public key. A first call finds the lengths; after Alloc a second one brings the bytes. A wrapper with a
+    // configuration looks the container up in the key map as it was read last; one without reads the map first.
+    [[nodiscard]] bool GetContainerValue(uint8_t index, MD_RSA_PUBLIC_KEY* key);
+    [[nodiscard]] bool GetContainerValue(uint8_t index, MD_ECC_PUBLIC_KEY* key);
+    /// The role whose PIN guards signing with the container's key, or else deciphering.
+    [[nodiscard]] bool GetContainerRole(uint8_t index, uint32_t* role, bool sign);
+    /// For the key type, size and usage asked for: a free index, a free key slot, and all that this slot allows. Fails
+    /// with kScardNoKeyContainer when there is none.
+    [[nodiscard]] bool GetFreeContainer(MD_CONTAINER_INFO* request);
+    /// Writes the name and the key size into the container map.
+    [[nodiscard]] bool CMapCreateContainer(const MD_CONTAINER_INFO* container);
+    [[nodiscard]] bool CMapDestroyContainer(uint8_t index);
+    // Puts a key into the slot that the key data names, and binds the slot to the container. `operation` is
+    // MD_KEY_GENERATE or MD_KEY_IMPORT. `origin` may be null; it stays empty when the card keeps no record of this key.
+    [[nodiscard]] bool CreateContainerKey(uint8_t index, uint32_t operation, const MD_RSA_KEY_DATA* key,
+                                          MD_KOV_DATA* origin, unsigned long originVersion);
+    [[nodiscard]] bool CreateContainerKey(uint8_t index, uint32_t operation, const MD_ECC_KEY_DATA* key,
+                                          MD_KOV_DATA* origin, unsigned long originVersion);
+    /// Frees the key slot and deletes the container's file in "bk_p11". False with kScardFileNotFound means that all
+    /// went well and there was no such file.
+    [[nodiscard]] bool DestroyContainer(uint8_t index);
+    /// With their certificates and their records in the container map.
+    [[nodiscard]] bool DestroyAllContainers();
 
     // ---- Signing, decryption, random numbers ----
+    // Input and output may be the same buffer. Without an output buffer they only tell the length needed, and ask for
+    // no PIN.
+
+    /// Signs a hash, or with "RSA_PKCS1" a block that the card pads; at most 255 bytes. The other algorithms are
+    /// "RSA_PSS", "RSA_<hash>_PKCS1", "RSA_<hash>_PSS" and "ECDSA_<hash>" for SHA1, SHA224, SHA256, SHA384 and SHA512.
+    /// `signatureLength` brings the size of the buffer; when that is too small it fails with kErrorMoreData. For a key
+    /// that needs the signature PIN the PIN factory is asked.
+    [[nodiscard]] bool SignData(uint8_t index, const char* algorithm, const void* data, uint64_t length,
+                                void* signature, uint64_t* signatureLength);
+    /// The card removes the padding: "RSA_PKCS1_15_PAD" or "RSA_PKCS_OEAP_<hash>". The output has room for a modulus.
+    [[nodiscard]] bool DecryptData(uint8_t index, const char* mechanism, const void* data, uint64_t length,
+                                   void* output, uint64_t* outputLength, uint64_t capacity);
+    [[nodiscard]] bool GenerateRandom(void* buffer, uint64_t length);
+
+    // ---- Names, encodings and records, none of which touches a card ----
+
+    /// From the edition's tag, the token's serial number, which may be null, and the time.
+    static void ConstructContainerName(const char* serial, char (&name)[kNewContainerNameSize],
+                                       time_t now = time(nullptr));
+    /// "cont0a", in "bk_p11".
+    static void ConstructContainerFileName(uint8_t index, card_file_name& name);
+    /// "kxc0a" for an exchange key, else "ksc0a"; in "mscp".
+    static void ConstructCertificateFileName(uint8_t index, bool exchange, card_file_name& name);
+    /// "data10", in "bk_p11".
+    static void ConstructDataFileName(uint8_t index, card_file_name& name);
+    static bool IsCertificateFileName(const char* directory, const char* file, uint8_t* index = nullptr);
+
+    /// A point as CKA_EC_POINT has it: inside an OCTET STRING.
+    [[nodiscard]] static bool ConstructEccPublicKey(const void* point, uint64_t length, CBuffer* der);
+    [[nodiscard]] static bool ParseEccPublicKey(const void* der, uint64_t length, CBuffer* point);
+    /// A curve's dotted identifier as CKA_EC_PARAMS has it.
+    [[nodiscard]] static bool ConstructEccParam(const char* oid, CBuffer* der);
+
+    // Makes room for each value that has a length and no bytes yet.
+    static void Alloc(MD_ECC_PARAMS* params);
+    static void Alloc(MD_ECC_PUBLIC_KEY* key);
+    static void Alloc(MD_RSA_PUBLIC_KEY* key);
+    // Empties a record for further use. At the end of its life it frees its values by itself.
+    static void Release(MD_ECC_PARAMS* params);
+    static void Release(MD_ECC_PUBLIC_KEY* key);
+    static void Release(MD_RSA_PUBLIC_KEY* key);
+    static void Release(MD_KOV_DATA* origin);
+    /// The identifier and all six values are there.
+    static bool IsComplete(const MD_ECC_PARAMS* params);
+    /// The parameters are complete, and there is a point or a private value.
+    static bool IsComplete(const MD_ECC_KEY_DATA* key);
 
 private:
     // ---- The frame of an operation ----
@@ -203,7 +354,33 @@ private:
 
     // ---- Steps of the file operations ----
 
+    /// Reads the card's list of files.
+    CMDFileSystem OpenFileSystem() const;
+    bool ReadWholeFile(const char* name, const char* directory, const char* file, CBuffer* content, bool decompress);
+    /// Like Run; without `log` it writes nothing.
+    bool RunQuietly(const char* name, bool log, const CSteps& steps);
+    bool UsesDefaultPins() const;
+
     // ---- Steps of the container and key operations ----
+
+    bool RefreshesKeyMap() const { return m_config == nullptr || BypassesCacheFile(); }
+    /// False, and `content` empty, when the card has no container map.
+    bool ReadContainerMap(CBuffer& content);
+    void WriteContainerMap(const CBuffer& content);
+    uint8_t FindFreeContainerIndex();
+
+    /// What RSA and EC keys share on their way into a container. `put` returns whether the key is remapped.
+    template <typename KeyData>
+    bool PutContainerKey(uint8_t index, uint32_t operation, const KeyData* key, const char* nobodyLine,
+                         const std::function<bool(const md_key_slot& slot, CMDNotify& notify)>& put);
+    /// With the record of its origin, where one is asked for and the card keeps it.
+    void GenerateKeyPair(const md_key_slot& slot, const c_ias_applet_key& key, uint64_t bits, MD_KOV_DATA* origin,
+                         unsigned long originVersion, CMDNotify& notify);
+
+    /// Has the PIN of a signature key changed and verified, as far as that is needed. Returns the card's
+    /// e_ias_sign_pin_state.
+    uint8_t PrepareSignaturePin(const md_key_slot& slot);
+    void AskForSignaturePin(unsigned long role);
 
     c_ias_card* const m_card;
     CMDPinFactory* m_pinFactory = nullptr;
