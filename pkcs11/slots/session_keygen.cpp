@@ -3,45 +3,14 @@
 #include "crypto/asn/asn_node.h"
 #include "crypto/digest.h"
 #include "crypto/keys/ecc_key.h"
-#include "crypto/keys/symmetric_ciphers.h"
 #include "pkcs11/api/log_frame.h"
 #include "pkcs11/objects/attribute_dump.h"
 #include "pkcs11/objects/ec_domain.h"
 #include "pkcs11/objects/rsa_components.h"
+#include "pkcs11/objects/secret_key_types.h"
 #include "pkcs11/slots/session.h"
 
 namespace {
-
-constexpr CK_ULONG kCheckValueLength = 3;
-
-template <typename Cipher>
-std::unique_ptr<CKeySymetric> Make()
-{
-    return std::make_unique<Cipher>();
-}
-
-struct secret_key_type
-{
-    CK_KEY_TYPE keyType;
-    std::unique_ptr<CKeySymetric> (*make)();
-    CK_MECHANISM_TYPE generator;
-};
-
-constexpr secret_key_type kSecretKeyTypes[] = {
-    {CKK_DES, Make<CDES>, CKM_DES_KEY_GEN},
-    {CKK_DES2, Make<CDES>, CKM_DES2_KEY_GEN},
-    {CKK_DES3, Make<CDES>, CKM_DES3_KEY_GEN},
-    {CKK_AES, Make<CAES>, CKM_AES_KEY_GEN},
-    {CKK_CAMELLIA, Make<CCAMELLIA>, CKM_CAMELLIA_KEY_GEN},
-};
-
-const secret_key_type& GetSecretKeyType(CK_KEY_TYPE keyType)
-{
-    for (const secret_key_type& row : kSecretKeyTypes)
-        if (row.keyType == keyType)
-            return row;
-    throw CP11Exception(CKR_KEY_TYPE_INCONSISTENT);
-}
 
 [[noreturn]] void ThrowLastError(const CKeyContext& context) { throw CP11Exception(context.GetLastError()); }
 
@@ -55,20 +24,6 @@ CSecureBytes ReadKeyAttribute(CKeyContext& context, uint64_t id)
         ThrowLastError(context);
     value.resize(length);
     return value;
-}
-
-/// The beginning of a block of zeros under the new key.
-CSecureBytes ComputeCheckValue(CKeySymetric& key)
-{
-    uint64_t length = 0;
-    if (!key.SetParam(SYM_P_MODE, SYM_MODE_ECB) || !key.Init(SYM_DIR_ENCRYPT) ||
-        !key.GetParam(SYM_P_BLOCK_SIZE, &length))
-        ThrowLastError(key);
-    CSecureBytes block(length);
-    if (!key.Process(block.data(), block.size(), block.data(), &length))
-        ThrowLastError(key);
-    block.resize(kCheckValueLength);
-    return block;
 }
 
 /// Writes a generated value; a refusal is logged with what may be shown of it.
