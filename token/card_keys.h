@@ -10,6 +10,10 @@ inline CK_OBJECT_HANDLE GetKeyHandle(const CKeyContext& context)
 {
     return reinterpret_cast<CK_OBJECT_HANDLE>(context.GetUserData());
 }
+inline void SetKeyHandle(CKeyContext& context, CK_OBJECT_HANDLE handle)
+{
+    context.SetUserData(reinterpret_cast<void*>(handle));
+}
 
 /// KEY_P_MECHANISM: a `key_mechanism` plus a `digest_type`.
 uint64_t GetKeyMechanism(CKeyAsymetric& key);

@@ -4,18 +4,13 @@
 #include "pkcs11/slots/token.h"
 #include "token/mechanisms.h"
 #include "token/method_frame.h"
+#include "token/vendor_constants.h"
 
 #include <vector>
 
 class CCardKeys;
-class CKeyContext;
 class CObjectFiller;
 class CTokenStore;
-
-/// In a C_CreateObject template: the name of the container for the new token object. It is not stored as an attribute.
-constexpr CK_ATTRIBUTE_TYPE CKA_CUSTOM_TOKEN_CONTAINER_NAME = 0x80001005;
-/// Asked for alone: a container's member as the container's file holds it.
-constexpr CK_ATTRIBUTE_TYPE CKA_CUSTOM_OBJECT_ENCODING = 0x8000100D;
 
 /// Never touches the card itself: token objects go to the store, and private keys of the card to CCardKeys. Sessions,
 /// logins, C_GetMechanismInfo, random numbers and the refused functions are left to the card's own class.
@@ -99,6 +94,8 @@ public:
 
     /// Fills CKA_ALLOWED_MECHANISMS with the table's mechanisms for the key's type that have any of these purposes.
     void setAllowedMechanisms(CP11Object& key, CK_FLAGS purposes) const;
+    /// Whether the token knows public and private keys of this type: whether the table can generate them.
+    bool hasKeyPairType(CK_KEY_TYPE keyType) const;
 
     using CP11Token::getSessionCount;
     using CP11Token::logoutSessions;
@@ -127,6 +124,9 @@ protected:
 private:
     template <typename Work>
     void runMapped(const Work& work);
+    void logCaptioned(const template_caption& caption, const CK_ATTRIBUTE* attributes, CK_ULONG count) const;
+    /// Answers every entry, and returns the code of the first that failed.
+    CK_RV answerAttributes(CP11Session& session, CP11Object* object, CK_ATTRIBUTE* attributes, CK_ULONG count);
 
     const token_dialect& m_dialect;
     CTokenStore* m_store = nullptr;

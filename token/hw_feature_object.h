@@ -34,7 +34,6 @@ public:
     /// An object with the first `keyKinds` kinds of keys, all figures zero.
     explicit CHWFeatureObject(size_t keyKinds);
 
-    void SetAttribute(const CK_ATTRIBUTE* attribute, EP11SetMode mode) override;
     void SetKeyMemoryInfo(CK_ATTRIBUTE_TYPE kind, key_memory_info info);
 
 protected:

@@ -20,3 +20,6 @@ constexpr CK_FLAGS kEcPrivateKeyPurposes = CKF_SIGN | CKF_SIGN_RECOVER;
 constexpr CK_FLAGS kPublicKeyPurposes = kEcPublicKeyPurposes | CKF_ENCRYPT | CKF_WRAP;
 constexpr CK_FLAGS kPrivateKeyPurposes = kEcPrivateKeyPurposes | CKF_DECRYPT | CKF_UNWRAP;
 constexpr CK_FLAGS kSecretKeyPurposes = CKF_ENCRYPT | CKF_DECRYPT | CKF_WRAP | CKF_UNWRAP;
+
+/// Keys of double length go with the mechanisms of triple DES.
+constexpr CK_KEY_TYPE ToCipherKeyType(CK_KEY_TYPE keyType) { return keyType == CKK_DES2 ? CKK_DES3 : keyType; }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/log/log.h"
+#include "crypto/keys/key_context.h"
 #include "pkcs11/api/p11_exception.h"
 
 /// Ends the operation with this code unless the condition holds.
@@ -22,4 +23,11 @@ void Require(bool condition, CK_RV code, const char* format, Values... values)
     else
         LogPrint(LOG_ERROR, format, values...);
     throw CP11Exception(code);
+}
+
+/// For a call of a software key, which keeps the reason when it fails.
+inline void RequireDone(bool done, const CKeyContext& context)
+{
+    if (!done)
+        throw CP11Exception(context.GetLastError());
 }

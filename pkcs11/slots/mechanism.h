@@ -18,6 +18,8 @@ public:
             *info = m_info;
     }
 
+    bool HasAnyFlag(CK_FLAGS flags) const { return (m_info.flags & flags) != 0; }
+
     /// The type that keys must have; all ones for any.
     CK_KEY_TYPE GetKeyType() const { return m_keyType; }
     void SetKeyType(CK_KEY_TYPE type) { m_keyType = type; }
