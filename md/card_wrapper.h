@@ -369,13 +369,10 @@ private:
     void WriteContainerMap(const CBuffer& content);
     uint8_t FindFreeContainerIndex();
 
-    /// What RSA and EC keys share on their way into a container. `put` returns whether the key is remapped.
+    /// CreateContainerKey for either kind of key; `nobodyLine` is logged when nobody is authenticated.
     template <typename KeyData>
-    bool PutContainerKey(uint8_t index, uint32_t operation, const KeyData* key, const char* nobodyLine,
-                         const std::function<bool(const md_key_slot& slot, CMDNotify& notify)>& put);
-    /// With the record of its origin, where one is asked for and the card keeps it.
-    void GenerateKeyPair(const md_key_slot& slot, const c_ias_applet_key& key, uint64_t bits, MD_KOV_DATA* origin,
-                         unsigned long originVersion, CMDNotify& notify);
+    bool FillContainer(uint8_t index, uint32_t operation, const KeyData* key, MD_KOV_DATA* origin,
+                       unsigned long originVersion, const char* nobodyLine);
 
     /// Has the PIN of a signature key changed and verified, as far as that is needed. Returns the card's
     /// e_ias_sign_pin_state.

@@ -76,6 +76,8 @@ struct MD_RSA_PUBLIC_KEY
 
 // A key for a container. The runs point at the caller's key material, which is never copied into these records.
 
+inline bool IsGiven(const CByteRun& value) { return value.data != nullptr && value.size > 0; }
+
 struct MD_ECC_KEY_DATA
 {
     uint8_t keyReference = 0;

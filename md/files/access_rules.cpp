@@ -1,0 +1,121 @@
+#include "md/files/access_rules.h"
+
+#include "common/log/log.h"
+#include "md/card_file_names.h"
+#include "md/pins/pin_status.h"
+#include "md/variant/admin_rights.h"
+
+namespace {
+
+struct file_access
+{
+    unsigned long access;
+    unsigned long owner; // the role that writes and deletes
+    bool everyoneReads;
+};
+
+constexpr file_access kFileAccesses[] = {
+    {MD_FILE_EVERYONE_READ_USER_WRITE, ROLE_USER, true},   {MD_FILE_USER_WRITE_EXECUTE, ROLE_USER, false},
+    {MD_FILE_EVERYONE_READ_ADMIN_WRITE, ROLE_ADMIN, true}, {MD_FILE_USER_READ_WRITE, ROLE_USER, false},
+    {MD_FILE_ADMIN_READ_WRITE, ROLE_ADMIN, false},
+};
+
+const file_access* FindFileAccess(unsigned long access)
+{
+    for (const file_access& row : kFileAccesses)
+        if (row.access == access)
+            return &row;
+    return nullptr;
+}
+
+bool FindUserFileEnvironment(c_ias_card& card, c_ias_applet_env& environment)
+{
+    uint8_t state = 0;
+    if (!card.sign_pin_state_read(&state))
+        return false;
+    if (state != kSignPinNone)
+        return card.env_find_user_auth(GetPinReference(ROLE_3), environment);
+    const uint8_t user = GetPinReference(ROLE_USER);
+    return card.env_find_user_auth_pair(user, GetPinReference(ROLE_ADMIN), environment) ||
+           card.env_find_user_and_admin_auth(user, environment) || card.env_find_user_auth(user, environment);
+}
+
+/// An environment whose number can't be encoded gives this condition too, and would leave the file open to everybody.
+bool IsAlways(uint8_t condition) { return condition == c_ias_scb::encode_fixed(kScbAlways); }
+
+bool IsVerified(c_ias_applet& applet, unsigned long role) { return QueryRolePin(applet, role).value_or(false); }
+
+bool IsAnybodyAuthenticated(c_ias_applet& applet)
+{
+    const auto tell = [](bool authenticated, const char* who) {
+        if (authenticated)
+            LogPrint(LOG_ERROR, "%s authenticated.\n", who);
+        return authenticated;
+    };
+    const bool user = tell(IsVerified(applet, ROLE_USER), "User");
+    const bool admin = tell(IsVerified(applet, ROLE_ADMIN), "Admin");
+    const bool adminKey = tell(QueryAdminKey(applet).value_or(false), "Admin key");
+    return user || admin || adminKey;
+}
+
+bool IsOwnerAuthenticated(c_ias_applet& applet, unsigned long owner)
+{
+    if ((owner == ROLE_ADMIN && QueryAdminKey(applet).value_or(false)) || IsVerified(applet, owner))
+        return true;
+    LogPrint(LOG_ERROR, "%s not authenticated.\n", owner == ROLE_ADMIN ? "Admin" : "User");
+    return false;
+}
+
+} // namespace
+
+bool BuildDirectoryAccess(c_ias_card& card, unsigned long role, c_ias_amb_df& rules)
+{
+    rules.clear();
+    c_ias_applet_env environment;
+    uint8_t number = 0;
+    const bool found = role == MD_DIRECTORY_USER
+                           ? FindUserDirectoryEnvironment(card, environment)
+                           : role == MD_DIRECTORY_ADMIN && FindAdminEnvironment(card, environment);
+    if (!found || !environment.get_byte(kObjectReference, &number))
+        return false;
+    const uint8_t condition = EncodeAdminCondition(number);
+    return !IsAlways(condition) && rules.set_rule(kRuleCreateFile, condition) &&
+           rules.set_rule(kRuleDeleteDirectory, condition);
+}
+
+bool BuildFileAccess(c_ias_card& card, unsigned long access, c_ias_amb_ef& rules)
+{
+    rules.clear();
+    const file_access* row = FindFileAccess(access);
+    if (row == nullptr)
+        return false;
+    const bool isAdmins = row->owner == ROLE_ADMIN;
+    c_ias_applet_env environment;
+    uint8_t number = 0;
+    const bool found = isAdmins ? FindAdminEnvironment(card, environment) : FindUserFileEnvironment(card, environment);
+    if (!found || !environment.get_byte(kObjectReference, &number))
+        return false;
+    const uint8_t condition =
+        isAdmins ? EncodeAdminCondition(number) : c_ias_scb::encode(kScbUserAuthentication, number);
+    return !IsAlways(condition) &&
+           rules.set_rule(kRuleRead, row->everyoneReads ? c_ias_scb::encode_fixed(kScbAlways) : condition) &&
+           rules.set_rule(kRuleDelete, condition) && rules.set_rule(kRuleUpdate, condition);
+}
+
+bool IsKnownFileAccess(unsigned long access) { return FindFileAccess(access) != nullptr; }
+
+void RequireFileCreator(c_ias_applet& applet, unsigned long access)
+{
+    const file_access* row = FindFileAccess(access);
+    require(row != nullptr, kScardInvalidParameter);
+    require(access == MD_FILE_EVERYONE_READ_USER_WRITE ? IsAnybodyAuthenticated(applet)
+                                                       : IsOwnerAuthenticated(applet, row->owner),
+            kScardSecurityViolation);
+}
+
+void SetAccessRules(c_ias_fcp& fcp, const c_ias_amb& rules)
+{
+    CBuffer encoded;
+    require(rules.encode(encoded), kErrorInvalidData);
+    require(fcp.set_bytes(kFcpAccessRules, encoded.GetData(), encoded.GetLength()), kErrorNotEnoughMemory);
+}
