@@ -1,0 +1,82 @@
+/// The records of containers in the card's container map.
+#include "common/bytes/path_text.h"
+#include "common/log/log.h"
+#include "md/card_wrapper.h"
+#include "md/container_map.h"
+
+namespace {
+
+/// Records that are passed over stay zero, which means free.
+void MakeRoomFor(uint8_t index, CBuffer& content)
+{
+    const uint64_t needed = (index + 1) * kMapRecordSize;
+    if (content.GetLength() < needed) {
+        const std::vector<uint8_t> zeros(needed - content.GetLength());
+        require(content.Append(zeros.data(), zeros.size()), kScardNoMemory);
+    }
+}
+
+void ChangeRecord(CBuffer& content, uint8_t index, const container_map_record* source, unsigned long changes)
+{
+    CMapRecordWrapper map;
+    require(map.Attach(content.GetData(), content.GetLength()), kScardInvalidParameter);
+    const bool changed = map.ModifyByIndex(index, source, changes);
+    require(changed, map.GetLastError());
+}
+
+void EnterContainer(const MD_CONTAINER_INFO& container, CBuffer& content)
+{
+    require(content.GetLength() % kMapRecordSize == 0, kScardInvalidParameter);
+    MakeRoomFor(container.containerIndex, content);
+
+    container_map_record source;
+    const int nameLength = static_cast<int>(strnlen(container.name, sizeof container.name));
+    require(Utf8ToWide(0, 0, container.name, nameLength, source.name, kContainerNameUnits) > 0, kScardInvalidValue);
+    source.signatureKeyBits = source.exchangeKeyBits = static_cast<uint16_t>(container.keyBits);
+    const unsigned long size = container.maySign && !container.mayDecipher ? CMAP_COPY_SIG_SIZE : CMAP_COPY_EXCH_SIZE;
+    ChangeRecord(content, container.containerIndex, &source, CMAP_SET_VALID | CMAP_COPY_NAME | size);
+}
+
+} // namespace
+
+bool CMDWrapper::ReadContainerMap(CBuffer& content)
+{
+    const bool exists = ReadFile(kMscpDirectory, kContainerMapFile, &content);
+    require(exists || m_lastError == kScardFileNotFound, *this);
+    return exists;
+}
+
+void CMDWrapper::WriteContainerMap(const CBuffer& content)
+{
+    require(UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_CONTAINERS | BK_MD_OPERATION_CHANGE_CACHE_FILES), *this);
+    require(WriteFile(kMscpDirectory, kContainerMapFile, content.GetData(), content.GetLength()), *this);
+}
+
+bool CMDWrapper::CMapCreateContainer(const MD_CONTAINER_INFO* container)
+{
+    LogEnter("CMDWrapper::CMapCreateContainer(%p)\n", static_cast<const void*>(container));
+    const auto checkArguments = [&] { require(container != nullptr, kScardInvalidParameter); };
+    return Run(__func__, checkArguments, [&] {
+        CBuffer content;
+        const bool exists = ExistFile(kMscpDirectory, kContainerMapFile) && ReadContainerMap(content);
+        EnterContainer(*container, content);
+        if (!exists) {
+            require(UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), *this);
+            require(
+                CreateFile(kMscpDirectory, kContainerMapFile, content.GetLength(), MD_FILE_EVERYONE_READ_USER_WRITE),
+                *this);
+        }
+        WriteContainerMap(content);
+    });
+}
+
+bool CMDWrapper::CMapDestroyContainer(uint8_t index)
+{
+    LogEnter("CMDWrapper::CMapDestroyContainer(%d)\n", index);
+    return Run(__func__, [&] {
+        CBuffer content;
+        require(ReadContainerMap(content), kScardFileNotFound);
+        ChangeRecord(content, index, nullptr, CMAP_CLEAR_RECORD);
+        WriteContainerMap(content);
+    });
+}
