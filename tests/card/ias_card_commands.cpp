@@ -103,7 +103,7 @@ CardAnswer IasCard::getData(const CardCommand& command)
     case 0x7F21:
         return m_authentication.certificate();
     case 0x7F30:
-        return element("7F30", element("C0", bytesOf("SimCard")) + element("C1", bytesOf("4.4.1")));
+        return element("7F30", element("C0", bytesOf("SimCard")) + element("C1", bytesOf(m_profile.appletVersion)));
     case 0x9F7F: {
         // Maker, type, operating system with its date and level, then the serial number.
         Bytes lifeCycle = Bytes{0x00, 0x01, 0x00, 0x02, 0x00, 0x03, 0x70, 0x90, 0x04, 0x00} + m_profile.serial;

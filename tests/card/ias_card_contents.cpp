@@ -60,7 +60,7 @@ constexpr char kTitle[] = "simcard ias 1";
 
 IasCard::IasCard(const IasProfile& profile, const std::string& state)
     : m_profile(restoreProfile(profile, kTitle, state)), m_random(profile.seed, profile.firstRandom),
-      m_access(m_profile.layout), m_files(m_access), m_pins(m_access, m_random, m_profile),
+      m_access(m_profile.layout), m_files(m_access, m_profile.capacity), m_pins(m_access, m_random, m_profile),
       m_keys(m_access, m_random, m_profile), m_authentication(m_access, m_random, m_profile)
 {
     personalise();
@@ -91,7 +91,7 @@ void IasCard::personalise()
         {{kMasterFile, 0x0002}, writable(kAnybodyVerified), Bytes(6)},
         {{kMasterFile, 0x0003}, kReadOnly, Bytes(8)},
         {{kMscp, 0x0004}, writable(kAnybodyVerified), {}},
-        {{kMasterFile, 0x0005}, kReadOnly, IasKeys::information(m_profile.layout)},
+        {{kMasterFile, 0x0005}, kReadOnly, m_keys.information()},
         {{kMasterFile, 0x0006}, writable(kAdministratorsKey), makeFileList(isLx)},
         {{kMasterFile, 0x0008}, writable(kAnybodyVerified), Bytes(32)},
         {{kMasterFile, 0x0009}, kReadOnly, signature},

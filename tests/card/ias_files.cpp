@@ -7,7 +7,6 @@
 
 namespace {
 
-constexpr size_t kCapacity = 48000;
 constexpr size_t kFileOverhead = 32;
 
 // Access-mode bits; 40 stands for deleting the object itself in both.
@@ -118,7 +117,7 @@ size_t IasFiles::freeBytes() const
     size_t used = 0;
     for (const auto& [id, file] : m_files)
         used += file.content.size() + kFileOverhead;
-    return kCapacity - std::min(used, kCapacity);
+    return m_capacity - std::min(used, m_capacity);
 }
 
 CardAnswer IasFiles::create(const CardCommand& command)

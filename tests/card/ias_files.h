@@ -25,7 +25,7 @@ public:
     /// By directory and file.
     using Id = std::pair<uint16_t, uint16_t>;
 
-    explicit IasFiles(const IasAccess& access) : m_access(access) {}
+    IasFiles(const IasAccess& access, size_t capacity) : m_access(access), m_capacity(capacity) {}
 
     // Commands.
     CardAnswer select(const CardCommand& command);
@@ -53,6 +53,7 @@ private:
     bool permits(const File& file, uint8_t mode) const;
 
     const IasAccess& m_access;
+    const size_t m_capacity;
     std::map<Id, File> m_files;
     Id m_current{kMasterFile, kDirectoryItself};
 };

@@ -14,6 +14,9 @@ constexpr uint8_t kUsageDecipher = 0x02;
 constexpr uint8_t kUsageNonRepudiation = 0x08;
 constexpr uint8_t kUsageGenerate = 0x10;
 constexpr uint8_t kUsageImport = 0x20;
+constexpr uint8_t kSignatureOnly = kUsageSign | kUsageNonRepudiation | kUsageGenerate;
+
+constexpr uint8_t kNoEnvironment = 0xFF;
 
 /// As the card's maker set it up; a record of the key information file.
 struct IasKeySlot

@@ -7,18 +7,6 @@
 namespace {
 
 constexpr uint8_t kUserPin = 0x81;
-constexpr uint8_t kNone = 0xFF; // in place of an environment
-constexpr uint8_t kAnyUse = kUsageSign | kUsageDecipher | kUsageGenerate | kUsageImport;
-constexpr uint8_t kSignatureOnly = kUsageSign | kUsageNonRepudiation | kUsageGenerate;
-
-constexpr IasKeySlot kSlots[] = {
-    {0x41, 0x13, kAnyUse, 1, kNone},    {0x42, 0x13, kAnyUse, 1, kNone},    {0x43, 0x13, kAnyUse, 1, kNone},
-    {0x44, 0x13, kAnyUse, 1, kNone},    {0x45, 0x13, kSignatureOnly, 1, 5}, {0x46, 0x13, kSignatureOnly, 1, 5},
-    {0x47, 0x11, kAnyUse, 1, kNone},    {0x48, 0x14, kAnyUse, 1, kNone},    {0x49, 0x15, kAnyUse, 1, kNone},
-    {0x4A, 0x21, kAnyUse, 1, kNone},    {0x4B, 0x22, kAnyUse, 1, kNone},    {0x4C, 0x22, kAnyUse, 1, kNone},
-    {0x4D, 0x23, kAnyUse, 1, kNone},    {0x4E, 0x24, kAnyUse, 1, kNone},    {0x4F, 0x25, kAnyUse, 1, kNone},
-    {0x50, 0x22, kSignatureOnly, 1, 5},
-};
 
 constexpr uint8_t kRsa = 0x10;
 bool isRsa(const IasKeySlot& slot) { return slot.algorithm & kRsa; }
@@ -44,17 +32,18 @@ const mbedtls_md_info_t* hashOf(uint8_t algorithm)
 }
 
 IasKeys::IasKeys(IasAccess& access, CardRandom& random, const IasProfile& profile)
-    : m_access(access), m_random(random), m_layout(profile.layout), m_generatesLongRsa(profile.longRsaGeneration)
+    : m_access(access), m_random(random), m_layout(profile.layout), m_generatesLongRsa(profile.longRsaGeneration),
+      m_slots(profile.keySlots)
 {
-    for (const IasKeySlot& slot : kSlots)
+    for (const IasKeySlot& slot : m_slots)
         m_keys[slot.reference] = isRsa(slot) ? makeRsaKey(slot) : makeEcKey(slot);
 }
 
-Bytes IasKeys::information(uint8_t layout)
+Bytes IasKeys::information() const
 {
-    const bool hasSignaturePin = layout > 1;
+    const bool hasSignaturePin = m_layout > 1;
     Bytes content{static_cast<uint8_t>(hasSignaturePin ? 2 : 1)};
-    for (const IasKeySlot& slot : kSlots) {
+    for (const IasKeySlot& slot : m_slots) {
         content += {slot.reference, slot.algorithm, slot.usage, slot.environment};
         if (hasSignaturePin)
             content.push_back(slot.signatureEnvironment);
@@ -64,9 +53,9 @@ Bytes IasKeys::information(uint8_t layout)
 
 const IasKeySlot& IasKeys::slotOf(uint8_t reference) const
 {
-    const auto slot = std::find_if(std::begin(kSlots), std::end(kSlots),
+    const auto slot = std::find_if(m_slots.begin(), m_slots.end(),
                                    [reference](const IasKeySlot& row) { return row.reference == reference; });
-    demand(slot != std::end(kSlots), 0x6A88);
+    demand(slot != m_slots.end(), 0x6A88);
     return *slot;
 }
 
@@ -131,7 +120,7 @@ IasKey& IasKeys::chosenKey(const Template& chosen, uint8_t usage)
     demand(m_access.session, 0x6982);
     demand(chosen.key != 0, 0x6985);
     const IasKeySlot& slot = slotOf(chosen.key);
-    const bool asksSignaturePin = usage == kUsageSign && m_layout > 1 && slot.signatureEnvironment != kNone;
+    const bool asksSignaturePin = usage == kUsageSign && m_layout > 1 && slot.signatureEnvironment != kNoEnvironment;
     demand(m_access.isUserVerified(asksSignaturePin ? slot.signatureEnvironment : slot.environment), 0x6982);
     IasKey& key = *m_keys.at(chosen.key);
     demand((slot.usage & usage) && key.isPrivate(), 0x6985);

@@ -13,7 +13,7 @@ public:
     IasKeys(IasAccess& access, CardRandom& random, const IasProfile& profile);
 
     /// The key information file.
-    static Bytes information(uint8_t layout);
+    Bytes information() const;
 
     // Key objects, encoded.
     Bytes read(const Bytes& request) const;
@@ -48,6 +48,7 @@ private:
     CardRandom& m_random;
     const uint8_t m_layout;
     const bool m_generatesLongRsa;
+    const std::vector<IasKeySlot> m_slots;
     std::map<uint8_t, std::unique_ptr<IasKey>> m_keys;
     Template m_signature;
     Template m_confidentiality;

@@ -7,7 +7,22 @@
 
 namespace {
 
-using Member = std::variant<IasEdition IasProfile::*, bool IasProfile::*, uint8_t IasProfile::*, Bytes IasProfile::*>;
+constexpr uint8_t kNone = kNoEnvironment;
+constexpr uint8_t kAnyUse = kUsageSign | kUsageDecipher | kUsageGenerate | kUsageImport;
+
+constexpr IasKeySlot kSlots[] = {
+    {0x41, 0x13, kAnyUse, 1, kNone},    {0x42, 0x13, kAnyUse, 1, kNone},    {0x43, 0x13, kAnyUse, 1, kNone},
+    {0x44, 0x13, kAnyUse, 1, kNone},    {0x45, 0x13, kSignatureOnly, 1, 5}, {0x46, 0x13, kSignatureOnly, 1, 5},
+    {0x47, 0x11, kAnyUse, 1, kNone},    {0x48, 0x14, kAnyUse, 1, kNone},    {0x49, 0x15, kAnyUse, 1, kNone},
+    {0x4A, 0x21, kAnyUse, 1, kNone},    {0x4B, 0x22, kAnyUse, 1, kNone},    {0x4C, 0x22, kAnyUse, 1, kNone},
+    {0x4D, 0x23, kAnyUse, 1, kNone},    {0x4E, 0x24, kAnyUse, 1, kNone},    {0x4F, 0x25, kAnyUse, 1, kNone},
+    {0x50, 0x22, kSignatureOnly, 1, 5},
+};
+
+constexpr size_t kSlotSize = 5; // in text, the fields of an IasKeySlot in their order
+
+using Member = std::variant<IasEdition IasProfile::*, bool IasProfile::*, uint8_t IasProfile::*, uint16_t IasProfile::*,
+                            Bytes IasProfile::*, std::string IasProfile::*, std::vector<IasKeySlot> IasProfile::*>;
 
 const struct
 {
@@ -22,6 +37,9 @@ const struct
     {"serial", &IasProfile::serial, true, "serial number, 8 bytes"},
     {"selectClearsPins", &IasProfile::selectClearsPins, true, "1: selecting the applet again forgets verified PINs"},
     {"longRsaGeneration", &IasProfile::longRsaGeneration, true, "1: generates RSA keys of 3072 and 4096 bits, too"},
+    {"appletVersion", &IasProfile::appletVersion, true, "as the applet tells it: 4.4.0"},
+    {"capacity", &IasProfile::capacity, true, "bytes for all files, up to FFFF"},
+    {"keySlots", &IasProfile::keySlots, true, "5 bytes each: reference, algorithm, usage, two environments"},
     {"wrongKey1", &IasProfile::wrongKey1, false, "1: the first secure-messaging key needs repair"},
     {"diversifiedKeys", &IasProfile::diversifiedKeys, false, "1: tells that this key is diversified"},
     {"defaultPins", &IasProfile::defaultPins, false, "1: PINs 81 and 82 are made from the serial number"},
@@ -63,6 +81,36 @@ bool parse(const std::string& text, uint8_t& value)
     return true;
 }
 
+bool parse(const std::string& text, uint16_t& value)
+{
+    Bytes bytes;
+    if (!parse(text, bytes) || bytes.size() > 2)
+        return false;
+    value = static_cast<uint16_t>(bytes.size() == 2 ? bytes[0] << 8 | bytes[1] : bytes[0]);
+    return true;
+}
+
+/// A version with its dots, or in hexadecimal as a saved card has it.
+bool parse(const std::string& text, std::string& value)
+{
+    Bytes bytes = bytesOf(text);
+    if (text.find('.') == std::string::npos && !parse(text, bytes))
+        return false;
+    value.assign(bytes.begin(), bytes.end());
+    return true;
+}
+
+bool parse(const std::string& text, std::vector<IasKeySlot>& slots)
+{
+    Bytes bytes;
+    if (!parse(text, bytes) || bytes.size() % kSlotSize != 0)
+        return false;
+    slots.clear();
+    for (size_t i = 0; i < bytes.size(); i += kSlotSize)
+        slots.push_back({bytes[i], bytes[i + 1], bytes[i + 2], bytes[i + 3], bytes[i + 4]});
+    return true;
+}
+
 bool parse(const std::string& text, bool& value)
 {
     uint8_t byte = 0;
@@ -90,6 +138,15 @@ bool parse(const std::string& text, IasEdition& value)
 }
 
 Bytes toBytes(const Bytes& value) { return value; }
+Bytes toBytes(uint16_t value) { return twoBytes(value); }
+Bytes toBytes(const std::string& value) { return bytesOf(value); }
+Bytes toBytes(const std::vector<IasKeySlot>& slots)
+{
+    Bytes bytes;
+    for (const IasKeySlot& slot : slots)
+        bytes += {slot.reference, slot.algorithm, slot.usage, slot.environment, slot.signatureEnvironment};
+    return bytes;
+}
 template <typename T>
 Bytes toBytes(T value)
 {
@@ -125,6 +182,8 @@ bool setPinField(IasProfile& profile, const std::string& name, const std::string
 }
 
 } // namespace
+
+std::vector<IasKeySlot> usualKeySlots() { return {std::begin(kSlots), std::end(kSlots)}; }
 
 bool setProfileField(IasProfile& profile, const std::string& name, const std::string& value)
 {

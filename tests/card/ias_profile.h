@@ -1,7 +1,7 @@
 /// What kind of IAS card a simulated one is. The default is the card of the README.
 #pragma once
 
-#include "tests/card/bytes.h"
+#include "tests/card/ias_key.h"
 
 #include <map>
 
@@ -32,6 +32,9 @@ struct IasPinProfile
     uint8_t maxAdjacentChars = kRuleNotSet;
 };
 
+/// Sixteen slots for RSA and EC keys of every size, three of them for signatures only.
+std::vector<IasKeySlot> usualKeySlots();
+
 struct IasProfile
 {
     IasEdition edition = IasEdition::K;
@@ -44,6 +47,9 @@ struct IasProfile
     bool diversifiedKeys = false;   // tells that it can't be
     bool defaultPins = false;       // PINs 81 and 82 are made from the serial number
     uint8_t pinPolicy = 0;          // 2: the host refuses simple PINs
+    std::string appletVersion = "4.4.1";
+    uint16_t capacity = 48000; // bytes for all files, those that it is delivered with too
+    std::vector<IasKeySlot> keySlots = usualKeySlots();
 
     std::map<uint8_t, IasPinProfile> pins{
         {0x81, {"1234", 0x42}},
@@ -56,8 +62,8 @@ struct IasProfile
     Bytes firstRandom; // drawn before those of the seed
 };
 
-/// Sets a field from text: numbers and bytes are hexadecimal, an edition may be named, a PIN is written as it is typed.
-/// False when there is no such field or the value doesn't fit.
+/// Sets a field from text: numbers and bytes are hexadecimal, an edition may be named, a PIN or a version is written as
+/// usual. False when there is no such field or the value doesn't fit.
 bool setProfileField(IasProfile& profile, const std::string& name, const std::string& value);
 
 /// The fields that a card keeps besides its contents.

@@ -136,6 +136,23 @@ TEST(IasCard, LongAnswersAndCommandsComeInParts)
                  {"fetched", "00C0000021", "FF211E8301819001039101FF92010A930142950110960101C00103C10104C201109000"}});
 }
 
+TEST(IasCard, KeepsItsVersionCapacityAndKeySlots)
+{
+    IasProfile profile;
+    EXPECT_FALSE(setProfileField(profile, "capacity", "10000"));
+    EXPECT_FALSE(setProfileField(profile, "keySlots", "01131101"));
+    ASSERT_TRUE(setProfileField(profile, "appletVersion", "4.4.0") && setProfileField(profile, "capacity", "10") &&
+                setProfileField(profile, "keySlots", "01131101FF0222190105"));
+    IasCard card({}, IasCard(profile).save());
+    card.power(true);
+    talk(card, {{"select", "00A4040C0AA0000000288010420200", "9000"},
+                {"version", "00CA7F3000", "7F3010C00753696D43617264C105342E342E309000"},
+                {"no room is left", "00CADF3500", "DF350200009000"},
+                {"key information", "00A4000C020005", "9000"},
+                {"its two slots", "00B000000B", "0201131101FF02221901059000"},
+                {"a usual slot", "00CB00FF06FF250383014100", "6A88"}});
+}
+
 TEST(IasCard, ComesBackFromItsSavedState)
 {
     IasProfile profile;
