@@ -87,7 +87,10 @@ public:
 
     // The session of secure messaging.
     [[nodiscard]] bool mutual_authenticate_status(bool* authenticated);
-    /// Begins a session in the provider, or in the applet's own. Whoever wants it used then sets the provider's flags.
+    /// Whether the next command would travel protected. Asks the card only outside a transaction.
+    [[nodiscard]] bool secure_messaging_status(bool* running);
+    /// Begins a session in the provider, or in the applet's own. It is used at once in place of a running or a lost
+    /// one; otherwise whoever wants it used sets the provider's flags.
     [[nodiscard]] bool mutual_authenticate(int key_set, c_ias_sm_provider* provider = nullptr);
 
 private:

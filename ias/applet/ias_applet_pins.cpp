@@ -43,6 +43,8 @@ bool c_ias_applet::pin_verify_status(uint8_t reference, bool* verified, uint8_t*
 {
     if (!has_status(reference))
         return refuse(kScardInvalidValue);
+    if (tries != nullptr)
+        forget_pin_state(reference); // it may be known without them
     const bool known = ask(__func__, {0x00, 0x20, 0x00, reference}, verified);
     const int left = get_tries_left(get_last_sw());
     if (left >= 0 && tries != nullptr)

@@ -13,6 +13,15 @@ bool c_ias_applet::mutual_authenticate_status(bool* authenticated)
            check(get_last_error() == kScardWrongChv || (had_session && !is_protecting()), get_last_error());
 }
 
+bool c_ias_applet::secure_messaging_status(bool* running)
+{
+    *running = is_protecting() && !is_session_lost();
+    // Within a transaction only our own commands can end a session, and the transport notices that.
+    if (!*running || get_sm_provider()->get_epoch() != 0)
+        return finish(0);
+    return mutual_authenticate_status(running);
+}
+
 bool c_ias_applet::mutual_authenticate(int key_set, c_ias_sm_provider* provider)
 {
     if (provider == nullptr)
@@ -32,7 +41,7 @@ bool c_ias_applet::authenticate_mutually(int key_set, c_ias_aes_provider* provid
         return refuse(kNteBadAlgId);
 
     // All of it travels in plain.
-    const unsigned long flags = provider->get_flags();
+    const unsigned long flags = provider->is_lost() ? kSmOn : provider->get_flags();
     provider->end_session();
     if (get_sm_provider() != nullptr)
         get_sm_provider()->end_session();

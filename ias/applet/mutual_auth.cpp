@@ -23,10 +23,10 @@ bool c_ias_mutual_auth::begin_session(const CBuffer& proof, c_ias_aes_provider& 
     s_shares theirs;
     CScopedWipe wipe(theirs);
     if (proof.GetLength() != kProofLength || !aes_mac(m_keys.mac, {{cryptogram, sizeof theirs}}, mac) ||
-        memcmp(mac, cryptogram + sizeof theirs, sizeof mac) != 0 ||
+        !is_same_secret(mac, cryptogram + sizeof theirs, sizeof mac) ||
         !aes_cbc(SYM_DIR_DECRYPT, m_keys.encryption, nullptr, cryptogram, sizeof theirs, &theirs) ||
-        memcmp(&theirs.from, &m_shares.to, sizeof theirs.from) != 0 ||
-        memcmp(&theirs.to, &m_shares.from, sizeof theirs.to) != 0)
+        !is_same_secret(&theirs.from, &m_shares.to, sizeof theirs.from) ||
+        !is_same_secret(&theirs.to, &m_shares.from, sizeof theirs.to))
         return false;
     std::transform(theirs.key, std::end(theirs.key), m_shares.key, theirs.key, std::bit_xor<>());
     return provider.begin_session(theirs.key, sizeof theirs.key, m_keys.encryption.size(), epoch);

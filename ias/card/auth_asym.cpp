@@ -18,7 +18,7 @@ constexpr size_t kSessionKeyLength = 16;
 
 bool is_same(CByteRun run, const void* data, uint64_t length)
 {
-    return run.size == length && memcmp(run.data, data, length) == 0;
+    return run.size == length && is_same_secret(run.data, data, length);
 }
 
 /// The card's own certificate, not another card's.

@@ -19,8 +19,9 @@ public:
     {
         c_ias_sm_provider* provider = m_applet.get_sm_provider();
         m_was_off = provider == nullptr || provider->get_flags() == kSmOff;
+        m_was_lost = m_applet.is_session_lost();
         bool runs = false;
-        if (!m_was_off && m_applet.mutual_authenticate_status(&runs) && runs)
+        if (m_applet.secure_messaging_status(&runs) && runs)
             return;
         require(m_applet.mutual_authenticate(kKeySet), m_applet);
         m_applet.get_sm_provider()->set_flags(kSmOn);
@@ -30,7 +31,10 @@ public:
     {
         if (!m_was_off)
             return;
-        m_applet.get_sm_provider()->end_session();
+        if (m_was_lost)
+            m_applet.get_sm_provider()->set_lost();
+        else
+            m_applet.get_sm_provider()->switch_off();
         const uint8_t* id = nullptr;
         uint64_t length = 0;
         if (m_card.get_value_bytes(kCardAppletId, &id, &length))
@@ -44,6 +48,7 @@ private:
     c_ias_card& m_card;
     c_ias_applet& m_applet;
     bool m_was_off;
+    bool m_was_lost;
 };
 
 } // namespace
@@ -170,5 +175,6 @@ bool c_ias_card::verify_card_signature()
         require(
             is_signed_by_root({content.GetData(), content.GetLength()}, {signature.GetData(), signature.GetLength()}),
             kNteBadSignature);
+        m_static_data = static_data;
     });
 }

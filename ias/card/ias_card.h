@@ -117,6 +117,12 @@ public:
 
     /// Whether the card is a genuine one.
     [[nodiscard]] bool verify_card_signature();
+    /// The contents of the static-data file, which that signature covers; empty until it has been verified.
+    const CBuffer& get_static_data() const { return m_static_data; }
+
+    /// Whether the applet was seen to be the selected one since others could last use the card.
+    bool is_applet_checked() const { return is_locked_since(m_applet_check); }
+    void mark_applet_checked() { mark_read(m_applet_check); }
 
 private:
     /// The frame of an operation: its steps throw c_ias_exception.
@@ -143,6 +149,8 @@ private:
     c_ias_applet m_applet;
     unsigned long m_last_error = 0;
     CAttributeStore m_values;
+    CBuffer m_static_data;
+    s_copy m_applet_check;
 
     c_ias_file_info_list m_files;
     c_ias_file_list_store m_file_store;

@@ -2,6 +2,10 @@
 
 #include "crypto/aes_cmac.h"
 
+extern "C" { // the header of mbed TLS 2.28 does not say so itself
+#include <mbedtls/constant_time.h>
+}
+
 bool aes_cbc(symmetric_direction direction, const CSecureBytes& key, const uint8_t* iv, const void* data,
              uint64_t length, void* output)
 {
@@ -24,4 +28,9 @@ bool aes_mac(const CSecureBytes& key, std::initializer_list<CByteRun> runs, uint
         return false;
     memcpy(mac, whole, kIasMacLength);
     return true;
+}
+
+bool is_same_secret(const void* first, const void* second, size_t length)
+{
+    return mbedtls_ct_memcmp(first, second, length) == 0;
 }

@@ -16,3 +16,6 @@ bool aes_cbc(symmetric_direction direction, const CSecureBytes& key, const uint8
 
 /// AES-CMAC, cut, over the runs one behind the other.
 bool aes_mac(const CSecureBytes& key, std::initializer_list<CByteRun> runs, uint8_t* mac);
+
+/// For MACs and cryptograms: the time that it takes does not tell where they differ.
+[[nodiscard]] bool is_same_secret(const void* first, const void* second, size_t length);

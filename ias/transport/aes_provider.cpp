@@ -194,7 +194,7 @@ bool c_ias_aes_provider::unwrap(uint8_t ins, CBuffer& answer)
     uint8_t mac[kIasMacLength];
     if (!read_answer(octets, length, data_tag, &found) ||
         !aes_mac(m_session.mac, {{m_counter, sizeof m_counter}, {octets, found.covered}, pad(found.covered)}, mac) ||
-        memcmp(mac, found.mac, sizeof mac) != 0 || memcmp(found.status, octets + length, kStatusSize) != 0)
+        !is_same_secret(mac, found.mac, sizeof mac) || memcmp(found.status, octets + length, kStatusSize) != 0)
         return false;
 
     CBuffer plain;

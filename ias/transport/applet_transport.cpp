@@ -7,7 +7,7 @@
 namespace {
 
 constexpr uint8_t kMoreFollows = 0x10; // bit of the class byte
-constexpr uint64_t kLongestAnswer = 0x10000;
+constexpr int kMostParts = 256;        // of one answer, which makes 64 KiB
 
 uint16_t get_status(const CBuffer& answer)
 {
@@ -41,7 +41,7 @@ bool c_ias_applet_transport::send(const char* name, const s_ias_command& command
                  command.data.size);
     m_last_sw = 0;
     CBuffer received;
-    finish(send_links(command, received));
+    finish(get_answer(command, received));
     if (answer != nullptr)
         answer->Set(received);
     if (name != nullptr)
@@ -49,18 +49,35 @@ bool c_ias_applet_transport::send(const char* name, const s_ias_command& command
     return m_last_error == 0;
 }
 
-unsigned long c_ias_applet_transport::send_links(const s_ias_command& command, CBuffer& answer)
+bool c_ias_applet_transport::is_session_lost() const
+{
+    if (is_protecting())
+        return m_connection == nullptr || m_sm_provider->get_epoch() != m_connection->GetEpoch();
+    return m_sm_provider != nullptr && m_sm_provider->is_lost();
+}
+
+unsigned long c_ias_applet_transport::get_answer(const s_ias_command& command, CBuffer& answer)
 {
     if (m_channel == nullptr || m_connection == nullptr)
         return kScardInvalidHandle;
     if (command.data.data == nullptr && command.data.size > 0)
         return kScardInvalidValue;
-    if (is_protecting() && m_sm_provider->get_epoch() != m_connection->GetEpoch()) {
+    if (is_protecting() && is_session_lost())
         end_session("another program may have used the card");
-        if (command.secret)
-            return kScardCommError;
-    }
+    if (command.secret && is_session_lost())
+        return kScardCommError;
 
+    m_known_answers.set_epoch(m_connection->GetEpoch());
+    // An observer is to see what the card itself says.
+    if (m_apdu_logger == nullptr && m_known_answers.find(command, &m_last_sw, answer))
+        return get_status_error(m_last_sw);
+    const unsigned long error = send_links(command, answer);
+    m_known_answers.learn(command, m_last_sw, answer);
+    return error;
+}
+
+unsigned long c_ias_applet_transport::send_links(const s_ias_command& command, CBuffer& answer)
+{
     s_ias_command link = command;
     for (uint64_t sent = 0;; sent += kIasPiece) {
         const bool last = command.data.size - sent <= kIasPiece;
@@ -78,6 +95,7 @@ unsigned long c_ias_applet_transport::send_link(const s_ias_command& link, CBuff
 {
     const bool t1 = m_connection->GetProtocol() == CHANNEL_PROTOCOL_T1;
     const bool is_protected = is_protecting();
+    m_last_sw = 0;
     CBuffer frame;
     if (!is_protected) {
         frame = make_frame(link, t1);
@@ -120,14 +138,14 @@ bool c_ias_applet_transport::exchange(const CBuffer& frame, CBuffer& answer)
     answer.Clear();
     if (!m_channel->Transmit(m_connection, frame, answer) || answer.GetLength() < kStatusSize)
         return false;
-    while (get_status(answer) >> 8 == 0x61) {
+    for (int parts = 1; get_status(answer) >> 8 == 0x61; ++parts) {
         const uint8_t get_response[] = {0x00, 0xC0, 0x00, 0x00, static_cast<uint8_t>(get_status(answer))};
         CBuffer part;
         if (!m_channel->Transmit(m_connection, CBuffer(get_response, sizeof get_response, false), part) ||
             part.GetLength() < kStatusSize)
             return false;
         // A card that promises more and never gives it would keep us here.
-        if ((part.GetLength() == kStatusSize && get_status(part) >> 8 == 0x61) || answer.GetLength() > kLongestAnswer)
+        if ((part.GetLength() == kStatusSize && get_status(part) >> 8 == 0x61) || parts == kMostParts)
             return false;
         answer.Resize(answer.GetLength() - kStatusSize);
         answer.Append(part.GetData(), part.GetLength());
@@ -153,4 +171,5 @@ void c_ias_applet_transport::end_session(const char* reason)
 {
     LogPrint(LOG_WARNING, "Secure messaging ends: %s.\n", reason);
     m_sm_provider->end_session();
+    m_known_answers.doubt_verified_pins();
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ias/ias_exception.h"
+#include "ias/transport/known_answers.h"
 #include "ias/transport/sm_provider.h"
 #include "ias/transport/status_word.h"
 #include "reader/channel.h"
@@ -39,14 +40,21 @@ public:
     /// 0 when the last command got no answer, or one that isn't the card's.
     uint16_t get_last_sw() const { return m_last_sw; }
 
+    /// Secure messaging was in use, but its session is gone. Commands with secrets are refused until there is a new
+    /// one, or until it is switched off.
+    bool is_session_lost() const;
+
     /// Sends a command; the name is for the log, null for none. True for status 9000. `answer` gets the data without
-    /// the status word, whatever the status is.
+    /// the status word, whatever the status is. A question that the card has answered in this transaction is not sent
+    /// again (c_ias_known_answers).
     bool send(const char* name, const s_ias_command& command, CBuffer* answer = nullptr);
 
 protected:
     ~c_ias_applet_transport() = default;
 
     bool is_protecting() const { return m_sm_provider != nullptr && m_sm_provider->get_flags() != kSmOff; }
+
+    void forget_pin_state(uint8_t reference) { m_known_answers.forget_pin_state(reference); }
 
     // End an operation; they return whether it succeeded.
     bool refuse(unsigned long error) // before anything is sent
@@ -63,6 +71,7 @@ protected:
 
 private:
     // These return the error.
+    unsigned long get_answer(const s_ias_command& command, CBuffer& answer);
     unsigned long send_links(const s_ias_command& command, CBuffer& answer);
     unsigned long send_link(const s_ias_command& link, CBuffer& answer);
 
@@ -74,6 +83,7 @@ private:
     CCardConnection* const m_connection;
     c_ias_sm_provider* m_sm_provider = nullptr;
     c_ias_apdu_logger* m_apdu_logger = nullptr;
+    c_ias_known_answers m_known_answers;
     unsigned long m_last_error = 0;
     uint16_t m_last_sw = 0;
 };

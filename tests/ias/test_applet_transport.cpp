@@ -138,6 +138,16 @@ TEST(AppletTransport, FramesAndAnswersInParts)
     }
 }
 
+TEST(AppletTransport, AnAnswerWithoutEndIsGivenUp)
+{
+    const auto card = std::make_shared<ScriptedCard>();
+    card->answers.assign(1000, "006101");
+    ConnectedApplet on(card);
+    EXPECT_FALSE(on.applet.send("test", {0, 0xB0, 0, 0, {}, kLeAll}));
+    EXPECT_EQ(kScardCommError, on.applet.get_last_error());
+    EXPECT_GT(300u, card->commands.size());
+}
+
 TEST(AppletTransport, ObserverSeesEverythingButSecrets)
 {
     const auto card = std::make_shared<ScriptedCard>();

@@ -222,6 +222,48 @@ TEST(IasApplet, LostSessionCostsOneCommand)
     }
 }
 
+TEST(IasApplet, NoSecretFollowsALostSession)
+{
+    const struct
+    {
+        const char* what;
+        void (*lose)(User&);
+    } rows[] = {
+        {"another program may have used the card", [](User& user) { user.connection->CardUsedByReader(); }},
+        {"a refusal in plain", [](User& user) { user.card->fault(CardFault::Status, 1, kAnyIns, 0x6A82); }},
+        {"a lost answer", [](User& user) { user.card->fault(CardFault::Lost, 1); }},
+        {"a forged answer", [](User& user) { user.card->fault(CardFault::Mac, 1); }},
+        {"a new session is refused",
+         [](User& user) {
+             user.card->fault(CardFault::Status, 1, 0x82, 0x6300);
+             EXPECT_FALSE(user.applet.mutual_authenticate(1));
+         }},
+    };
+    for (const auto& row : rows)
+        for (const bool switchesOff : {false, true}) {
+            SCOPED_TRACE(row.what);
+            User user;
+            const CChannelLocker lock(&user.channel, user.connection.get());
+            ASSERT_TRUE(user.select() && user.beginSession());
+            row.lose(user);
+            (void)user.applet.select_file(kMasterFile);
+            ASSERT_TRUE(user.applet.select_file(kMasterFile)); // in plain
+
+            EXPECT_FALSE(user.verifyPin());
+            EXPECT_EQ(kScardCommError, user.applet.get_last_error());
+            bool verified = true;
+            EXPECT_TRUE(user.applet.pin_verify_status(kUserPin, &verified));
+            EXPECT_FALSE(verified);
+
+            if (switchesOff)
+                user.provider.switch_off();
+            else
+                ASSERT_TRUE(user.applet.mutual_authenticate(1));
+            EXPECT_TRUE(user.verifyPin());
+            EXPECT_EQ(switchesOff ? kSmOff : kSmOn, user.provider.get_flags());
+        }
+}
+
 TEST(IasApplet, SessionPinIsMadeThoughTheReaderEndsSecureMessaging)
 {
     User user;
@@ -233,6 +275,7 @@ TEST(IasApplet, SessionPinIsMadeThoughTheReaderEndsSecureMessaging)
     int outcome = PINPAD_RESULT_NONE;
     ASSERT_TRUE(pad.Init(PINPAD_OP_VERIFY, &entry) && pad.Do(nullptr) && pad.Final(&outcome, false));
     EXPECT_EQ(PINPAD_RESULT_OK, outcome);
+    user.provider.switch_off();
     EXPECT_TRUE(user.applet.pin_session_verify(kUserPin, entry.pin, sizeof entry.pin));
 }
 

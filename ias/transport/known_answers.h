@@ -1,0 +1,44 @@
+/// What the card has answered in the running transaction. A command takes tens of milliseconds, and within a
+/// transaction nobody else can change the card: so the states of PINs, PIN objects and public keys are asked for only
+/// once.
+#pragma once
+
+#include "common/bytes/byte_buffer.h"
+#include "ias/transport/card_command.h"
+
+#include <map>
+#include <vector>
+
+/// Has to see every command that is sent, because each one drops what it can change.
+class c_ias_known_answers
+{
+public:
+    /// Of the connection, before each command. Another epoch forgets everything; in epoch 0 nothing is kept.
+    void set_epoch(unsigned long epoch);
+
+    /// False when the card has to be asked.
+    [[nodiscard]] bool find(const s_ias_command& command, uint16_t* status, CBuffer& answer) const;
+    /// After a command was sent. The status is 0 when no answer of the card came.
+    void learn(const s_ias_command& command, uint16_t status, const CBuffer& answer);
+
+    /// For whatever may make the card take a verification back.
+    void doubt_verified_pins();
+    void forget_pin_state(uint8_t reference) { m_pin_states.erase(reference); }
+
+private:
+    struct s_pin_state
+    {
+        uint16_t status;
+        bool is_doubted = false; // it was verified, so at least it is not blocked
+    };
+    using c_objects = std::map<std::vector<uint8_t>, CBuffer>; // by the request
+
+    void learn_pin_state(uint8_t reference, uint16_t status);
+    void learn_verification(const s_ias_command& command, uint16_t status);
+    void forget_all();
+
+    unsigned long m_epoch = 0;
+    std::map<uint8_t, s_pin_state> m_pin_states; // by the PIN's reference
+    c_objects m_pin_objects;
+    c_objects m_public_keys;
+};
