@@ -16,6 +16,7 @@
 #include <ctime>
 #include <functional>
 #include <memory>
+#include <optional>
 
 struct md_key_slot;
 class CMDFileSystem;
@@ -71,7 +72,7 @@ public:
     /// A PIN that still has the value it was delivered with is not initialised.
     bool IsRolePinInitialized(unsigned long role, bool* initialized);
     bool IsRoleUnblockable(unsigned long role, bool* unblockable);
-    /// The card's reference of the PIN that unblocks this one; 0 when it names none.
+    /// The card's unblocking method without its bit 0x40: the number of the PIN that unblocks this one, or 0.
     bool GetRolePinUnblock(unsigned long role, int* method);
     /// `changed` is 0 for a PIN that must be changed before its first use. Outputs may be null.
     bool GetRolePinInfo(unsigned long role, uint8_t* maxTries, uint8_t* triesLeft, uint8_t* usageCounter,
@@ -346,11 +347,38 @@ private:
     static bool NeedsFirstChange(uint8_t reference, const c_ias_applet_pin& pin);
     /// Has the user change such a PIN. Returns the new one; nothing when it was changed on the reader's PIN pad.
     /// `flags` are added to the request: MD_PIN_FLAG_PINPAD or 0.
-    CSecureBytes RunFirstChange(unsigned long role, unsigned long flags);
+    CSecureBytes RunFirstChange(unsigned long role, unsigned long flags, bool secureMessaging = true);
 
     // ---- Steps of the core and the PIN operations ----
 
     void CreatePinPolicy();
+    /// Before a secret is sent by an operation that takes secure messaging as it finds it: begins a new session in
+    /// place of a lost one.
+    void RestoreSecureChannel();
+    /// For a command that counts as secret, with a value that is not: it goes out although the session is lost.
+    void SendEvenInPlain(const CSteps& send);
+    void RewriteStaticKeys();
+
+    // Run, for an operation on a role: the steps receive its PIN object.
+    using CPinSteps = std::function<void(const c_ias_applet_pin&)>;
+    bool RunOnPin(const char* name, unsigned long role, const CPinSteps& steps);
+    bool RunOnPin(const char* name, unsigned long role, const CSteps& checkArguments, const CPinSteps& steps);
+    /// For values that never change: the card object keeps the PIN object.
+    bool RunOnKnownPin(const char* name, unsigned long role, const CPinSteps& steps);
+
+    /// Has the PIN changed first if it never was. Empty when that was done on the PIN pad, where its value stays.
+    CSecureBytes MakeUnblockingBlock(uint8_t reference, CByteRun value);
+    void VerifyPinBlock(unsigned long role, const CSecureBytes& block, uint8_t triesBefore, uint8_t* triesLeft);
+    /// For a command that gives the card a PIN. Reports the tries that the card tells, and logs why it refused a new
+    /// PIN.
+    void RequirePinAccepted(bool accepted, uint8_t* triesLeft);
+    static void RequirePolicy(bool accepted, uint8_t* triesLeft);
+    static void RequireRole(unsigned long role);
+
+    bool CreatePinPadContext(const char* name, std::unique_ptr<PinPadOperationCtx>* context, unsigned long role,
+                             std::optional<unsigned long> unblockRole, unsigned long flags);
+    /// Whether the role's PIN is padded with the pattern; `error` receives a failure to find that out.
+    bool NeedsPaddingPattern(unsigned long role, unsigned long* error);
 
     // ---- Steps of the file operations ----
 
