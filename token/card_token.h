@@ -90,7 +90,7 @@ public:
     /// The handle for a new object of any kind.
     [[nodiscard]] CK_OBJECT_HANDLE nextObjectHandle() { return ++m_lastObjectHandle; }
     /// Counts from the beginning again, once all objects are gone.
-    void resetObjectHandles() { m_lastObjectHandle = m_handlesBefore; }
+    void resetObjectHandles() { m_lastObjectHandle = getSpentHandles().objectHandle; }
 
     /// Fills CKA_ALLOWED_MECHANISMS with the table's mechanisms for the key's type that have any of these purposes.
     void setAllowedMechanisms(CP11Object& key, CK_FLAGS purposes) const;
@@ -107,8 +107,6 @@ protected:
 
     /// For the constructor of the card's class, which owns the three.
     void setParts(CTokenStore& store, CCardKeys& cardKeys, const CObjectFiller& filler);
-    /// Leaves out the handles that an earlier token of the slot has given away.
-    void startObjectHandlesAfter(CK_OBJECT_HANDLE last) { m_lastObjectHandle = m_handlesBefore = last; }
     /// Builds the mechanism table anew: the card's rows, then the digests and symmetric ciphers.
     void initMechanisms(const std::vector<mechanism_row>& cardRows);
 
@@ -132,7 +130,6 @@ private:
     CTokenStore* m_store = nullptr;
     CCardKeys* m_cardKeys = nullptr;
     const CObjectFiller* m_filler = nullptr;
-    CK_OBJECT_HANDLE m_handlesBefore = 0;
 };
 
 template <typename Work, typename... Args>

@@ -19,6 +19,13 @@ enum ESlotAttribute : CK_ATTRIBUTE_TYPE
     SLOT_A_CHANGED = 0x1000000C,       // C_WaitForSlotEvent has not told it yet
 };
 
+/// The highest numbers that applications may still hold from cards that have left.
+struct spent_handles
+{
+    CK_ULONG sessionNumber = 0;
+    CK_OBJECT_HANDLE objectHandle = 0;
+};
+
 /// Lives from the first report of its reader's name to the last finalisation; the manager writes its attributes.
 class CP11Slot : public CP11Base
 {
@@ -29,6 +36,11 @@ public:
     CChannel* GetChannel() const { return m_channel; }
     void GetInfo(CK_SLOT_INFO* pInfo) const;
 
+    /// The slot's tokens count from here, so that an old handle never names a session or an object of the next card.
+    spent_handles GetSpentHandles() const { return m_spentHandles; }
+    void SetSpentHandles(spent_handles handles) { m_spentHandles = handles; }
+
 private:
     CChannel* m_channel;
+    spent_handles m_spentHandles;
 };

@@ -13,6 +13,7 @@ CP11Token::CP11Token(CP11Slot* slot) : m_slot(slot)
             LogPrint(LOG_INFO, "Token's slot ID  ( 0x%.8lx)\n", slot->GetULong(SLOT_A_ID));
             LogPrint(LOG_INFO, "Token's slot name( %s )\n", slot->GetString(SLOT_A_NAME));
         }
+        restartHandles();
         AddString(TOKEN_A_LABEL, nullptr, "TOKEN_A_LABEL");
         AddString(TOKEN_A_MANUFACTURER, nullptr, "TOKEN_A_MANUFACTURER");
         AddString(TOKEN_A_MODEL, nullptr, "TOKEN_A_MODEL");
@@ -67,6 +68,8 @@ void CP11Token::Initialize()
 void CP11Token::Finalize()
 {
     CLogFrame("CP11Token::Finalize").Run([&] {
+        if (m_slot != nullptr && m_sessions.GetCount() > 0)
+            m_slot->SetSpentHandles({m_lastSessionNumber, m_lastObjectHandle});
         releaseSessions();
         SetULong(TOKEN_A_OPEN_SESSIONS, 0);
         SetULong(TOKEN_A_OPEN_RW_SESSIONS, 0);

@@ -3,12 +3,12 @@
 
 #include "pkcs11/objects/object.h"
 #include "pkcs11/slots/mechanism.h"
+#include "pkcs11/slots/slot.h"
 
 #include <memory>
 
 class CCardConnection;
 class CP11Session;
-class CP11Slot;
 
 enum ETokenAttribute : CK_ATTRIBUTE_TYPE
 {
@@ -174,6 +174,9 @@ public:
     CTList<CP11Object*>& GetObjects() { return m_objects; }
 
 protected:
+    /// A new session with its handle, in the state that a login of this type gives. The two counters of C_GetTokenInfo
+    /// are the caller's.
+    CP11Session& addSession(CK_FLAGS flags, CK_USER_TYPE loggedIn);
     /// Out of the list, but not deleted.
     void removeSession(CP11Session* session);
     void releaseSessions();
@@ -185,6 +188,11 @@ protected:
     void updateSessionsState(CK_USER_TYPE userType);
     /// Shows the session objects again, after the list was emptied: all of them, or the public ones.
     void updateSessionObjects(bool all);
+
+    /// Where the numbers of sessions and objects begin: at 0, unless a card has left the slot with sessions open.
+    spent_handles getSpentHandles() const { return m_slot != nullptr ? m_slot->GetSpentHandles() : spent_handles{}; }
+    /// Counts sessions and objects from there again, once all are gone.
+    void restartHandles();
 
     CK_ULONG getSessionCount(CK_FLAGS flags, bool exact) const;
     /// The smallest number that no session has; 0 when all are taken.

@@ -97,6 +97,25 @@ void CP11Token::RemoveObject(CP11Object* object)
     CLogFrame("CP11Token::RemoveObject", "%p", static_cast<void*>(object)).Run([&] { m_objects.Remove(object); });
 }
 
+CP11Session& CP11Token::addSession(CK_FLAGS flags, CK_USER_TYPE loggedIn)
+{
+    const CK_SLOT_ID slotId = m_slot->GetULong(SLOT_A_ID);
+    const CK_ULONG number =
+        m_lastSessionNumber <= kLastFreeSessionNumber ? ++m_lastSessionNumber : getFreeSessionId(slotId);
+    auto session = std::make_unique<CP11Session>(this, slotId << 16 | number);
+    session->SetULong(SESSION_A_FLAGS, flags);
+    session->SetULong(SESSION_A_STATE, GetStateAfter(loggedIn, IsReadWrite(session.get())).state);
+    if (!m_sessions.PushBack(session.get()))
+        throw CP11Exception(CKR_HOST_MEMORY);
+    return *session.release();
+}
+
+void CP11Token::restartHandles()
+{
+    m_lastSessionNumber = getSpentHandles().sessionNumber;
+    m_lastObjectHandle = getSpentHandles().objectHandle;
+}
+
 void CP11Token::removeSession(CP11Session* session)
 {
     CLogFrame("CP11Token::removeSession", "%p", static_cast<void*>(session)).Run([&] {
