@@ -22,6 +22,10 @@ enum EP11ContainerAttribute : CK_ATTRIBUTE_TYPE
     CKA_CONTAINER_KEY_LINK = 0x80000006,   // bytes that the token keeps with it
 };
 
+// The values of CKA_CONTAINER_TYPE for RSA keys, on every card.
+constexpr CK_ULONG CKCT_EXCHANGE = 21;
+constexpr CK_ULONG CKCT_SIGNATURE = 22;
+
 /// Any member may be missing. The container owns none of them.
 class CP11Container : public CP11Base
 {

@@ -1,10 +1,9 @@
 /// The values of CKA_CONTAINER_TYPE: a container's algorithm, the size of its curve, and what its key is for.
 #pragma once
 
-#include "pkcs11/api/cryptoki.h"
+#include "pkcs11/objects/container.h"
 
-constexpr CK_ULONG CKCT_EXCHANGE = 21;
-constexpr CK_ULONG CKCT_SIGNATURE = 22;
+// Besides the two types of RSA keys.
 constexpr CK_ULONG CKCT_ECDSA_224 = 23;
 constexpr CK_ULONG CKCT_ECDSA_256 = 24;
 constexpr CK_ULONG CKCT_ECDSA_384 = 25;
