@@ -35,7 +35,7 @@ public:
     // Null before Attach or Open, and after Close.
     CChannel* GetChannel() const { return m_channel; }
     CCardConnection* GetConnection() const { return m_connection; }
-    c_ias_card* GetCard() const { return m_card; }
+    c_ias_card* GetCard() const { return m_card.get(); }
 
     // --- wrappers and transactions
 
@@ -43,11 +43,11 @@ public:
     [[nodiscard]] CChannelLocker Lock() const { return CChannelLocker(m_channel, m_connection); }
 
     /// A wrapper that knows the token's configuration and opens no dialog.
-    [[nodiscard]] CMDWrapper MakeWrapper() const { return CMDWrapper(m_config, m_card); }
+    [[nodiscard]] CMDWrapper MakeWrapper() const { return CMDWrapper(m_config, GetCard()); }
     /// A wrapper that may ask for PINs through the token's dialogs.
-    [[nodiscard]] CMDWrapper MakeDialogWrapper() const { return CMDWrapper(m_pinFactory, m_card); }
+    [[nodiscard]] CMDWrapper MakeDialogWrapper() const { return CMDWrapper(m_pinFactory, GetCard()); }
     /// A wrapper on the card alone.
-    [[nodiscard]] CMDWrapper MakePlainWrapper() const { return CMDWrapper(m_card); }
+    [[nodiscard]] CMDWrapper MakePlainWrapper() const { return CMDWrapper(GetCard()); }
 
     /// Leaves the transaction of `lock` open, until EndKeptTransaction or Close.
     void KeepTransaction(CChannelLocker& lock);
@@ -85,7 +85,7 @@ private:
 
     CChannel* m_channel = nullptr;
     CCardConnection* m_connection = nullptr;
-    c_ias_card* m_card = nullptr; // owned; CMDWrapper::Finalize releases it
-    card_cache_file m_cardCacheSnapshot = {};
+    CMDCardPtr m_card;
+    card_cache_record m_cardCacheSnapshot;
     bool m_keepsTransaction = false;
 };

@@ -20,7 +20,7 @@ struct signing_pin
 
 /// Runs while the card is locked, before any PIN is verified. `role` guards the container's key, 0 when unknown;
 /// `usual` is the login's PIN. Throws CP11Exception to refuse the signature.
-signing_pin chooseSigningPin(CP11CardToken& token, CPinCache& cache, const CP11Container& container, int role,
+signing_pin chooseSigningPin(CP11CardToken& token, CPinCache& cache, const CP11Container& container, unsigned long role,
                              signing_pin usual);
 
 /// After a signature was made, before the PIN is deauthenticated.

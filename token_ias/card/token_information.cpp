@@ -1,0 +1,178 @@
+// What C_GetTokenInfo tells, as the card reports it.
+
+#include "editions/edition.h"
+#include "pkcs11/api/log_frame.h"
+#include "pkcs11/slots/token.h"
+#include "token/hw_feature_object.h"
+#include "token/require.h"
+#include "token_ias/card/applet_version.h"
+#include "token_ias/card/card_access.h"
+
+#include <algorithm>
+#include <string>
+
+namespace {
+
+constexpr CK_ULONG kDefaultMinPinLength = 4;
+constexpr CK_ULONG kDefaultMaxPinLength = 15;
+constexpr uint8_t kLengthNotSet = 0xFF;
+
+/// The flags of CK_TOKEN_INFO that tell of one PIN.
+struct pin_flags
+{
+    CK_FLAGS initialized;
+    CK_FLAGS countLow;
+    CK_FLAGS finalTry;
+    CK_FLAGS locked;
+    CK_FLAGS toBeChanged;
+
+    constexpr CK_FLAGS GetAll() const { return initialized | countLow | finalTry | locked | toBeChanged; }
+};
+
+constexpr pin_flags kUserPinFlags = {CKF_USER_PIN_INITIALIZED, CKF_USER_PIN_COUNT_LOW, CKF_USER_PIN_FINAL_TRY,
+                                     CKF_USER_PIN_LOCKED, CKF_USER_PIN_TO_BE_CHANGED};
+constexpr pin_flags kSoPinFlags = {CKF_TOKEN_INITIALIZED, CKF_SO_PIN_COUNT_LOW, CKF_SO_PIN_FINAL_TRY, CKF_SO_PIN_LOCKED,
+                                   CKF_SO_PIN_TO_BE_CHANGED};
+
+void StoreNumber(CP11Token& token, CK_ATTRIBUTE_TYPE type, CK_ULONG value)
+{
+    Require(token.SetULong(type, value), CKR_HOST_MEMORY);
+}
+
+void StoreNames(CP11Token& token, CMDWrapper& wrapper)
+{
+    CBuffer text;
+    Require(wrapper.GetCardSerialNumber(&text), CKR_DEVICE_ERROR);
+    const char* serial = reinterpret_cast<const char*>(text.GetData());
+    const std::string label = std::string(kEditionCard.tokenLabel) + ' ' + serial;
+    Require(token.SetString(TOKEN_A_LABEL, label.c_str()) && token.SetString(TOKEN_A_SERIAL_NUMBER, serial),
+            CKR_HOST_MEMORY);
+}
+
+void StoreFirmwareVersion(CP11Token& token, const std::optional<applet_version>& version)
+{
+    Require(version.has_value(), CKR_DEVICE_ERROR);
+    Require(token.SetBool(TOKEN_A_FW_VERSION_MAJOR, version->major) &&
+                token.SetBool(TOKEN_A_FW_VERSION_MINOR, version->minor),
+            CKR_HOST_MEMORY);
+}
+
+/// The bounds take in both the user's and the administrator's PIN.
+void StorePinLengths(CP11Token& token, CMDWrapper& wrapper)
+{
+    StoreNumber(token, TOKEN_A_MIN_PIN_LEN, kDefaultMinPinLength);
+    StoreNumber(token, TOKEN_A_MAX_PIN_LEN, kDefaultMaxPinLength);
+
+    uint8_t shortest = UINT8_MAX;
+    uint8_t longest = 0;
+    for (const unsigned long role : {ROLE_ADMIN, ROLE_USER}) {
+        uint8_t minimum = 0;
+        uint8_t maximum = 0;
+        if (!wrapper.GetRolePinInfoSize(role, &minimum, &maximum))
+            return;
+        shortest = std::min(shortest, minimum);
+        if (maximum != kLengthNotSet)
+            longest = std::max(longest, maximum);
+    }
+    StoreNumber(token, TOKEN_A_MIN_PIN_LEN, shortest);
+    StoreNumber(token, TOKEN_A_MAX_PIN_LEN, longest);
+}
+
+void StoreKeySizes(CP11Token& token, CMDWrapper& wrapper, const char* algorithm, CK_ATTRIBUTE_TYPE minimumType,
+                   CK_ATTRIBUTE_TYPE maximumType)
+{
+    uint64_t minimum = 0;
+    uint64_t maximum = 0;
+    Require(wrapper.GetKeyInfo(algorithm, &minimum, &maximum), CKR_DEVICE_ERROR);
+    StoreNumber(token, minimumType, minimum);
+    StoreNumber(token, maximumType, maximum);
+}
+
+CK_FLAGS ReadPinFlags(CMDWrapper& wrapper, unsigned long role, const pin_flags& names)
+{
+    bool isInitialized = false;
+    uint8_t maxTries = 0;
+    uint8_t triesLeft = 0;
+    uint8_t changed = 0;
+    Require(wrapper.IsRolePinInitialized(role, &isInitialized) &&
+                wrapper.GetRolePinInfo(role, &maxTries, &triesLeft, nullptr, nullptr, &changed),
+            CKR_DEVICE_ERROR);
+    if (!isInitialized)
+        return 0;
+
+    CK_FLAGS flags = names.initialized;
+    if (triesLeft == 0)
+        flags |= names.locked;
+    else if (triesLeft != maxTries)
+        flags |= names.countLow;
+    if (triesLeft == 1)
+        flags |= names.finalTry;
+    if (changed == 0)
+        flags |= names.toBeChanged;
+    return flags;
+}
+
+CHWFeatureObject* FindHwFeature(CP11Token& token)
+{
+    for (CP11Object* object : token.GetObjects())
+        if (auto* feature = dynamic_cast<CHWFeatureObject*>(object))
+            return feature;
+    return nullptr;
+}
+
+/// A kind of which the card tells nothing has no slots.
+void StoreKeySlotCounts(CHWFeatureObject& feature, CMDWrapper& wrapper)
+{
+    for (size_t index = 0; index < kAllKeyKinds; ++index) {
+        key_memory_info info{};
+        if (!wrapper.GetKeyInfo(index + 1, &info.containers, &info.freeContainers, index == 0))
+            info = {};
+        feature.SetKeyMemoryInfo(CKA_CP11_KEYMEMINFO_RSA1024 + index, info);
+    }
+}
+
+} // namespace
+
+void CCardAccess::initTokenConstInfo()
+{
+    CLogFrame("CP11TokenIAS::initTokenConstInfo").Run([&] {
+        const CChannelLocker lock = Lock();
+        CMDWrapper wrapper = MakeWrapper();
+        StoreNames(m_token, wrapper);
+        StoreFirmwareVersion(m_token, ReadAppletVersion(*this));
+        StorePinLengths(m_token, wrapper);
+        StoreKeySizes(m_token, wrapper, "RSA", TOKEN_A_MIN_RSA_KEY_SIZE, TOKEN_A_MAX_RSA_KEY_SIZE);
+        StoreKeySizes(m_token, wrapper, "ECC", TOKEN_A_MIN_ECC_KEY_SIZE, TOKEN_A_MAX_ECC_KEY_SIZE);
+    });
+}
+
+void CCardAccess::updateTokenPinInfo(bool holdsLogin)
+{
+    CLogFrame("CP11TokenIAS::updateTokenPinInfo").Run([&] {
+        const CChannelLocker lock = Lock();
+        CMDWrapper wrapper = MakeWrapper();
+        CK_FLAGS flags = m_token.GetULong(TOKEN_A_PKCS11_FLAGS);
+        flags &= ~(kUserPinFlags.GetAll() | kSoPinFlags.GetAll() | CKF_LOGIN_REQUIRED);
+        flags |= ReadPinFlags(wrapper, ROLE_USER, kUserPinFlags);
+        flags |= ReadPinFlags(wrapper, ROLE_ADMIN, kSoPinFlags);
+        if (!holdsLogin)
+            flags |= CKF_LOGIN_REQUIRED;
+        StoreNumber(m_token, TOKEN_A_PKCS11_FLAGS, flags);
+    });
+}
+
+void CCardAccess::updateTokenMemoryInfo()
+{
+    CLogFrame("CP11TokenIAS::updateTokenMemoryInfo").Run([&] {
+        const CChannelLocker lock = Lock();
+        CMDWrapper wrapper = MakeWrapper();
+        uint64_t freeBytes = 0;
+        Require(wrapper.GetFreeMemory(&freeBytes), CKR_DEVICE_ERROR);
+        StoreNumber(m_token, TOKEN_A_MAX_PUBLIC_MEM, CK_UNAVAILABLE_INFORMATION);
+        StoreNumber(m_token, TOKEN_A_FREE_PUBLIC_MEM, freeBytes);
+        StoreNumber(m_token, TOKEN_A_MAX_PRIVATE_MEM, CK_UNAVAILABLE_INFORMATION);
+        StoreNumber(m_token, TOKEN_A_FREE_PRIVATE_MEM, freeBytes);
+        if (CHWFeatureObject* feature = FindHwFeature(m_token))
+            StoreKeySlotCounts(*feature, wrapper);
+    });
+}
