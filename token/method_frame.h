@@ -5,23 +5,6 @@
 #include "pkcs11/api/log_frame.h"
 #include "token/dialect.h"
 
-/// "Class::Method"; empty while no log is open.
-class CMethodName
-{
-public:
-    CMethodName(const char* className, const char* method)
-    {
-        m_text[0] = '\0';
-        if (IsLogging())
-            snprintf(m_text, sizeof m_text, "%s::%s", className, method);
-    }
-
-    const char* Get() const { return m_text; }
-
-private:
-    char m_text[96];
-};
-
 /// A CLogFrame that needs no format: numbers are written as "0x%.8lx", pointers (texts too) as "%p".
 ///
 ///     CMethodFrame(dialect, __func__, hSession, pTemplate).Run([&] { ... });

@@ -6,6 +6,7 @@
 #include "pkcs11/api/const_tables.h"
 #include "pkcs11/api/p11_exception.h"
 
+#include <cstdio>
 #include <new>
 #include <type_traits>
 
@@ -32,6 +33,23 @@ auto RunLoggingFailure(const char* method, const Work& work, uint64_t level = LO
     return RunReported(work,
                        [&](CK_RV code) { LogPrint(level, "%s( 0x%.8lx [ %s ] )\n", method, code, GetCkrName(code)); });
 }
+
+/// "Class::Method"; empty while no log is open.
+class CMethodName
+{
+public:
+    CMethodName(const char* className, const char* method)
+    {
+        m_text[0] = '\0';
+        if (IsLogging())
+            snprintf(m_text, sizeof m_text, "%s::%s", className, method);
+    }
+
+    const char* Get() const { return m_text; }
+
+private:
+    char m_text[96];
+};
 
 // The two forms of a failure line. Both take the method, the code and the code's name.
 inline constexpr char kBracketFailure[] = "%s( 0x%.8lx [ %s ] )\n";

@@ -174,6 +174,16 @@ public:
     CTList<CP11Object*>& GetObjects() { return m_objects; }
 
 protected:
+    /// A call of a function that the token's class doesn't override, as the log is to show it.
+    struct refused_call
+    {
+        const char* function;
+        const char* failsAs; // the function that the failure line names
+        const char* arguments;
+    };
+    /// Logs the call and throws CKR_FUNCTION_NOT_SUPPORTED. An override throws too.
+    virtual void refuseCall(const refused_call& call);
+
     /// A new session with its handle, in the state that a login of this type gives. The two counters of C_GetTokenInfo
     /// are the caller's.
     CP11Session& addSession(CK_FLAGS flags, CK_USER_TYPE loggedIn);
@@ -205,4 +215,8 @@ protected:
     CK_ULONG m_lastSessionNumber = 0;
     CK_ULONG m_lastObjectHandle = 0;
     std::unique_ptr<CCardConnection> m_cardConnection;
+
+private:
+    template <typename... Args>
+    void refuse(const char* function, Args... args);
 };
