@@ -172,3 +172,10 @@ bool CConfigurator::GetStringFromList(const char* list, const char* key, char* b
 {
     return AskList(list, AskForString(key, buffer, size));
 }
+
+std::optional<std::string> CConfigurator::GetTextFromList(const char* list, const char* key)
+{
+    std::optional<std::string> text;
+    AskList(list, [&](CConfigurator& file) { return (text = file.GetText(key)).has_value(); });
+    return text;
+}

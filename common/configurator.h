@@ -35,6 +35,7 @@ public:
     static bool GetStringFromFiles(int count, const char* const* paths, const char* key, char* buffer, uint64_t* size);
     static bool GetNumberFromList(const char* list, const char* key, uint64_t* out);
     static bool GetStringFromList(const char* list, const char* key, char* buffer, uint64_t* size);
+    static std::optional<std::string> GetTextFromList(const char* list, const char* key);
 
 private:
     /// Remembers its last answer: a size query and the read after it scan the file once.
