@@ -37,7 +37,7 @@ void CCardAccess::KeepTransaction(CChannelLocker& lock)
 void CCardAccess::EndKeptTransaction()
 {
     if (std::exchange(m_keepsTransaction, false))
-        static_cast<void>(m_channel->EndExclusive(m_connection)); // fails only when the card has gone
+        (void)m_channel->EndExclusive(m_connection); // fails only when the card has gone
 }
 
 bool CCardAccess::ReadCacheFile(unsigned long flags, unsigned long* changed)

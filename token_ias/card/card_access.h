@@ -51,6 +51,7 @@ public:
 
     /// Leaves the transaction of `lock` open, until EndKeptTransaction or Close.
     void KeepTransaction(CChannelLocker& lock);
+    bool KeepsTransaction() const { return m_keepsTransaction; }
     /// Does nothing when none is kept.
     void EndKeptTransaction();
 
