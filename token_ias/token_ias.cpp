@@ -1,0 +1,173 @@
+// The IAS token's life, from the probe of a new card to its end.
+
+#include "token_ias/token_ias.h"
+
+#include "editions/edition.h"
+#include "token/require.h"
+#include "token/session_rules.h"
+#include "token_ias/ias_dialect.h"
+#include "token_ias/mechanism_table.h"
+#include "token_ias/token_settings.h"
+#include "token_ias/variant/admin_key_end.h"
+
+namespace {
+
+constexpr CK_ULONG kMaxSessions = 16;
+
+CChannel* GetChannelOf(const CP11Slot* slot) { return slot != nullptr ? slot->GetChannel() : nullptr; }
+
+std::unique_ptr<CCardConnection> Connect(const CP11Slot& slot)
+{
+    return slot.GetChannel()->Connect(slot.GetString(SLOT_A_NAME), CHANNEL_SHARE_SHARED,
+                                      CHANNEL_PROTOCOL_T0 | CHANNEL_PROTOCOL_T1);
+}
+
+bool HasOurApplet(CChannel* channel, CCardConnection* connection)
+{
+    const CChannelLocker lock(channel, connection);
+    return CMDWrapper::Initialize(channel, connection, false) != nullptr;
+}
+
+/// A PIN pad serves only with a card that gives session PINs: the token must be able to present the PIN again.
+bool HasUsablePinPad(const CCardAccess& card, CPinPadConfig& config)
+{
+    if (card.HasException(CKF_EX_NO_PPAD_SUPPORT)) {
+        LogPrint(LOG_WARNING, "PinPad operations disabled (CKF_EX_NO_PPAD_SUPPORT).\n");
+        return false;
+    }
+    if (!CPinPad::CheckPinPad(card.GetChannel(), card.GetConnection(), &config) ||
+        !card.MakeWrapper().DetectSessionPin())
+        return false;
+    LogPrint(LOG_WARNING, "PinPad operations enabled !\n");
+    return true;
+}
+
+} // namespace
+
+CP11TokenIAS::CP11TokenIAS(CP11Slot* slot)
+    : CP11CardToken(slot, kIasDialect), m_card(*this, this), m_loginState(*this, m_card),
+      m_dialogs(*this, m_card, m_loginState), m_store(*this, m_card, m_filler, m_loginState.GetAuthenticator()),
+      m_administration(*this, m_card, m_loginState, m_dialogs, m_store),
+      m_login(*this, m_card, m_loginState, m_dialogs, m_administration, m_store),
+      m_privateKeys(*this, m_card, m_loginState, m_store.GetContainers()),
+      m_vendorAttributes({*this, m_card, m_loginState, m_dialogs, m_store})
+{
+    CMethodFrame(kIasDialect, __func__, slot).Run([&] {
+        setParts(m_store, m_privateKeys, m_filler);
+        addOwnAttributes();
+        const bool isDescribed =
+            SetString(TOKEN_A_LABEL, kEditionCard.tokenLabel) && SetString(TOKEN_A_MODEL, kEditionCard.tokenModel) &&
+            SetString(TOKEN_A_MANUFACTURER, kEdition.manufacturer) && SetULong(TOKEN_A_MAX_SESSIONS, kMaxSessions) &&
+            SetULong(TOKEN_A_MAX_RW_SESSIONS, kMaxSessions) && SetBool(TOKEN_A_HW_VERSION_MAJOR, 1) &&
+            SetBool(TOKEN_A_HW_VERSION_MINOR, 0) &&
+            SetULong(TOKEN_A_PKCS11_FLAGS, CKF_RNG | CKF_LOGIN_REQUIRED | CKF_TOKEN_INITIALIZED);
+        Require(isDescribed, CKR_HOST_MEMORY);
+    });
+}
+
+void CP11TokenIAS::addOwnAttributes()
+{
+#define ADD(kind, type, ...) Add##kind(type, __VA_ARGS__, #type)
+    const std::string paths = std::string(kEdition.configPath) + '\0';
+    ADD(ULong, CKA_IAS_TOKEN_EXCEPTIONS, 0);
+    ADD(Bytes, CKA_IAS_TOKEN_CONFIGURATION_PATH, paths.c_str(), paths.size() + 1);
+    ADD(String, CKA_CUSTOM_TOKEN_LANGUAGE, nullptr);
+    ADD(ULong, CKA_ICUSTOM_TOKEN_DLGTIMEOUT, 0);
+    ADD(String, CKA_IAS_TOKEN_PIN_PROVIDER, nullptr);
+    ADD(ULong, CKA_IAS_TOKEN_SESSION_PIN_EXT_CALL, 0);
+    ADD(Bool, CKA_IAS_PIN_ROLE_3, CK_FALSE);
+    ADD(Bool, CKA_IAS_PIN_ROLE_4, CK_FALSE);
+    ADD(Bool, CKA_IAS_PIN_ROLE_5, CK_FALSE);
+    ADD(Bool, CKA_IAS_PIN_ROLE_6, CK_FALSE);
+    ADD(Bool, CKA_IAS_PIN_ROLE_7, CK_FALSE);
+    ADD(ULong, CKA_IAS_PIN_CACHE_TYPE, PIN_CACHE_NONE);
+    ADD(ULong, CKA_IAS_PIN_CACHE_VALUE, 0);
+    ADD(ULong, CKA_IAS_PIN_CACHE_VALUE_CURRENT, 0);
+    ADD(ULong, CKA_IAS_PIN_APCUP, 0);
+    ADD(ULong, CKA_IAS_PIN_APCUPL, 0);
+    ADD(ULong, CKA_IAS_KOV_VERSION, 0);
+    ADD(Bool, CKA_CUSTOM_EMULATE_SESSION_USER, CK_FALSE);
+#undef ADD
+}
+
+CP11TokenIAS::~CP11TokenIAS()
+{
+    try {
+        CMethodFrame(kIasDialect, __func__).Run([&] { Finalize(); });
+    } catch (const CP11Exception&) {
+        // logged; a destructor goes through
+    }
+}
+
+bool CP11TokenIAS::IsKnown()
+{
+    return CMethodFrame(kIasDialect, __func__).Run([&] {
+        CChannel* channel = GetChannelOf(m_slot);
+        const std::unique_ptr<CCardConnection> connection = channel != nullptr ? Connect(*m_slot) : nullptr;
+        if (!connection)
+            return false;
+        const bool isKnown = HasOurApplet(channel, connection.get());
+        (void)channel->Disconnect(connection.get(), CHANNEL_CARD_LEAVE);
+        return isKnown;
+    });
+}
+
+void CP11TokenIAS::Initialize()
+{
+    const auto initialize = [&] {
+        connectCard();
+        readCard();
+    };
+    CMethodFrame(kIasDialect, __func__).Run([&] {
+        RunReported(initialize, [&](CK_RV) { CCleanUp().Run([&] { Finalize(); }); });
+    });
+}
+
+void CP11TokenIAS::connectCard()
+{
+    CChannel* channel = GetChannelOf(m_slot);
+    Require(channel != nullptr, CKR_DEVICE_ERROR);
+    if (!m_cardConnection)
+        m_cardConnection = Connect(*m_slot);
+    Require(m_cardConnection != nullptr, CKR_DEVICE_ERROR);
+    m_card.Attach(channel, m_cardConnection.get());
+}
+
+void CP11TokenIAS::readCard()
+{
+    const CChannelLocker lock = m_card.Lock();
+    m_card.Open();
+    m_loginState.Initialize();
+    ReadTokenSettings(*this);
+    if (HasUsablePinPad(m_card, m_dialogs))
+        SetULong(TOKEN_A_PKCS11_FLAGS, GetULong(TOKEN_A_PKCS11_FLAGS) | CKF_PROTECTED_AUTHENTICATION_PATH);
+
+    m_card.MakeWrapper().ReloadCardInfo();
+    (void)m_card.ReadCacheFile(kAllCacheCounters); // a card without counters still serves
+    initMechanisms(GetIasMechanisms(*this));
+    m_card.initTokenConstInfo();
+    m_loginState.updateTokenPinInfo();
+    m_card.updateTokenMemoryInfo();
+}
+
+void CP11TokenIAS::Finalize()
+{
+    CMethodFrame(kIasDialect, __func__).Run([&] {
+        if (m_card.GetCard() != nullptr) {
+            const CChannelLocker lock = m_card.Lock();
+            m_loginState.Finalize();
+            endAdminKey(m_card, EWorkEnd::AllSessionsClosed);
+        }
+        m_dialogs.ReleasePinPadContext();
+        m_card.Close();
+        m_store.Release(); // the base class deletes whatever is left in the list of objects
+        CP11CardToken::Finalize();
+    });
+}
+
+bool CP11TokenIAS::IsEnabledConfig(unsigned long question)
+{
+    return CMethodFrame(kIasDialect, __func__, question).Run([&] {
+        return question == MD_CONFIG_BYPASS_CACHE_FILE && m_card.HasException(CKF_EX_NO_CARD_CACHE);
+    });
+}
