@@ -1,9 +1,8 @@
 #include "token/object_filler.h"
 
-#include "crypto/certificates/x509.h"
 #include "crypto/digest.h"
 #include "pkcs11/objects/secret_key_types.h"
-#include "token/error_lines.h"
+#include "token/certificate_fields.h"
 #include "token/method_frame.h"
 #include "token/require.h"
 
@@ -71,42 +70,10 @@ Bytes Sha1(const Bytes& data)
     return hash;
 }
 
-/// Nothing for a field that the certificate lacks.
-Bytes GetField(const asn_x509& certificate, uint32_t field)
-{
-    Bytes value(std::max(asn_x509_get(&certificate, field), 0));
-    if (!value.empty())
-        value.resize(std::max(asn_x509_get(&certificate, field, value.data()), 0));
-    return value;
-}
-
-/// The modulus or the point; nothing for a key of another algorithm.
-Bytes GetKeyIdSource(const asn_x509& certificate)
-{
-    const Bytes rsaKey = GetField(certificate, X509_RSA_KEY);
-    if (rsaKey.empty())
-        return GetField(certificate, X509_EC_POINT);
-    asn_x509_rsa_key numbers;
-    memcpy(&numbers, rsaKey.data(), sizeof numbers);
-    return {numbers.modulus.data, numbers.modulus.data + numbers.modulus.length};
-}
-
-asn_x509_ptr ParseCertificate(const Bytes& der)
-{
-    Require(!der.empty(), CKR_DATA_INVALID, kWrongValueLine);
-    asn_x509* parsed = nullptr;
-    if (asn_x509_init(der.data(), der.size(), &parsed) != 0) {
-        LogPrint(LOG_ERROR, "Invalid 'CKA_VALUE' attribute value.\n");
-        LogDump(LOG_DEBUG, der.data(), der.size());
-        throw CP11Exception(CKR_DATA_INVALID);
-    }
-    return asn_x509_ptr(parsed);
-}
-
 void FillFromCertificate(CP11Object& object)
 {
     const Bytes der = GetValue(object, CKA_VALUE);
-    const asn_x509_ptr certificate = ParseCertificate(der);
+    const asn_x509_ptr certificate = ParseCertificate(object, CKR_DATA_INVALID);
     const auto fillBeginning = [&](CK_ATTRIBUTE_TYPE type, Bytes value, size_t length) {
         value.resize(std::min(value.size(), length));
         if (!value.empty())
@@ -117,10 +84,10 @@ void FillFromCertificate(CP11Object& object)
     if (IsMissing(object, CKA_CHECK_VALUE))
         fillBeginning(CKA_CHECK_VALUE, Sha1(der), kCheckValueLength);
     if (IsMissing(object, CKA_ID) && object.GetULong(CKA_CERTIFICATE_TYPE) == CKC_X_509)
-        fillBeginning(CKA_ID, Sha1(GetKeyIdSource(*certificate)), kWholeField);
+        fillBeginning(CKA_ID, Sha1(GetCertificateKey(*certificate).value), kWholeField);
     for (const auto& row : kCertificateFields)
         if (IsMissing(object, row.attribute))
-            fillBeginning(row.attribute, GetField(*certificate, row.field), row.length);
+            fillBeginning(row.attribute, GetCertificateField(*certificate, row.field), row.length);
 }
 
 void FillFromSecret(CP11Object& key)

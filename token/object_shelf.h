@@ -11,6 +11,9 @@ class CP11Token;
 /// Whether sessions may see the object: it is not hidden, and it is public unless all objects are shown.
 [[nodiscard]] bool IsVisible(const CP11Object& object, bool all);
 
+/// The same choice as the log names it.
+constexpr const char* NameObjectFilter(bool all) { return all ? "all" : "public"; }
+
 /// Appends the object to the token's object list.
 void ShowObject(CP11Token& token, CP11Object& object);
 /// The same for a visible object only, with a line in the log for one that is shown or hidden.

@@ -62,6 +62,10 @@ enum asn_x509_field : uint32_t
     X509_SUBJECT = 0x20000000,
 };
 
+// Values of X509_KEY_ALGORITHM.
+constexpr const char* kRsaKeyAlgorithm = "1.2.840.113549.1.1.1";
+constexpr const char* kEcKeyAlgorithm = "1.2.840.10045.2.1";
+
 enum asn_x509_kind : int32_t
 {
     X509_END_ENTITY = 0,

@@ -4,9 +4,6 @@
 
 namespace {
 
-constexpr const char* kRsaKey = "1.2.840.113549.1.1.1";
-constexpr const char* kEcKey = "1.2.840.10045.2.1";
-
 /// The octets of the subjectPublicKey; -1 when the key is of another kind.
 int WriteKeyBits(const asn_x509& certificate, const char* algorithm, void* output)
 {
@@ -46,13 +43,13 @@ private:
 
 int asn_x509_get_rsa_key_der(const asn_x509& certificate, void* output)
 {
-    const int size = WriteKeyBits(certificate, kRsaKey, output);
+    const int size = WriteKeyBits(certificate, kRsaKeyAlgorithm, output);
     return size > 0 ? size : -1;
 }
 
 int asn_x509_get_ec_point(const asn_x509& certificate, void* output)
 {
-    return WriteKeyBits(certificate, kEcKey, output);
+    return WriteKeyBits(certificate, kEcKeyAlgorithm, output);
 }
 
 int asn_x509_get_rsa_key(const asn_x509& certificate, void* output)

@@ -1,11 +1,7 @@
 /// What the token reads from a certificate object to decide about its container.
 #pragma once
 
-#include "crypto/certificates/x509.h"
 #include "pkcs11/objects/object.h"
-
-/// The parsed CKA_VALUE. When it is missing or no certificate, that is logged and `failure` thrown.
-[[nodiscard]] asn_x509_ptr ParseCertificate(const CP11Object& certificate, CK_RV failure);
 
 /// Whether its container becomes the default one: it is for smart-card logon or for an enrolment agent.
 /// CKR_DATA_INVALID when the value is no certificate.

@@ -81,14 +81,16 @@ public:
 
     /// Writes the members' attributes into the container's file. Does nothing for a container in memory.
     void writeContainerExtData(CKeyContainer& container);
+    /// Writes the certificate of a container that has none, whose member it becomes. After a failure it still has none.
+    void writeContainerCertificate(CKeyContainer& container, std::unique_ptr<CP11Certificate> certificate,
+                                   bool makeDefault);
+    /// Deletes the certificate's file and hands its object back, which is still in the token's object list.
+    [[nodiscard]] std::unique_ptr<CP11Certificate> deleteContainerCertificate(CKeyContainer& container);
 
 private:
-    struct search;
-
     /// Null when the card's container can't be read.
     std::unique_ptr<CKeyContainer> createContainer(const MD_CONTAINER_INFO& info);
     void readContainerExtData(CKeyContainer& container);
-    CKeyContainer* findContainer(const search& wanted, ELookup mode) const;
 
     CP11CardToken& m_token;
     CCardAccess& m_card;

@@ -7,6 +7,10 @@ class CCardAccess;
 class CObjectFiller;
 class CP11CardToken;
 
+// Values of CKA_CERTIFICATE_CATEGORY.
+constexpr CK_ULONG kCategoryAuthority = 2;
+constexpr CK_ULONG kCategoryOtherEntity = 3;
+
 /// Failures are thrown as CP11Exception. Whoever changes the card holds it, and has authenticated it.
 class CCertStore
 {
@@ -31,6 +35,8 @@ public:
     void destroyTokenMSCertStoreObjects();
 
 private:
+    /// Gives the certificate its handle.
+    CP11Object& add(std::unique_ptr<CP11Object> certificate);
     CP11Object* findByValue(const CP11Object& certificate) const;
 
     CP11CardToken& m_token;

@@ -60,6 +60,16 @@ private:
         Keep, // another certificate is about to come
     };
 
+    struct replaced_certificate
+    {
+        CKeyContainer* container = nullptr;
+        std::unique_ptr<CP11Certificate> copy; // null when nothing was replaced
+    };
+
+    /// Runs a change of the card's objects while the card is held and, if the change needs that, authenticated.
+    template <typename Change>
+    void changeCard(bool authenticate, const Change& change);
+
     void initHwFeatures();
     void updateHwFeatures(bool all);
     void releaseHwFeatures();
@@ -70,15 +80,19 @@ private:
 
     void pushTokenObject(const CP11Object& object, CK_OBJECT_HANDLE* handle, const char* containerName);
     void pushTokenCertificate(const CP11Object& certificate, CK_OBJECT_HANDLE* handle, const char* containerName);
+    /// The store for a certificate whose key is not on the card; CKR_DEVICE_ERROR when none takes it.
+    CCertStore& chooseCertStore(const CP11Object& certificate, asn_x509_kind kind);
     /// Stores the certificate in the place of the one that its container has, which comes back after a failure.
     void replaceCertificate(const CP11Object& certificate, CK_OBJECT_HANDLE* handle, const char* containerName);
-    /// Returns a copy of the certificate that it has destroyed, and tells its container; null when there was none.
-    std::unique_ptr<CP11Certificate> ensureCertificateIsNull(const CP11Object& certificate, const char* containerName,
-                                                             CKeyContainer** container);
+    /// Destroys the certificate that this one replaces; `replaced` tells of it from then on, also after a failure.
+    void ensureCertificateIsNull(const CP11Object& certificate, const char* containerName,
+                                 replaced_certificate& replaced);
+    /// Never fails.
+    void restoreCertificate(replaced_certificate& replaced);
 
     void destroyTokenObject(CP11Object& object, EEmptyContainer empty = EEmptyContainer::Remove);
     void destroyContainerMember(CP11Object& object, EEmptyContainer empty);
-    void hideKey(CP11Object& key, CKeyContainer* container);
+    void hideKey(CP11Object& key, CKeyContainer& container);
 
     CP11CardToken& m_token;
     CCardAccess& m_card;

@@ -1,0 +1,85 @@
+#include "token_ias/card/card_files.h"
+
+#include "md/files/file_path.h"
+#include "md/files/zlib_pack.h"
+#include "pkcs11/objects/object.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+/// What one UPDATE BINARY carries.
+constexpr uint64_t kPieceSize = 220;
+
+bool IsP11Directory(const char* directory) { return strcmp(directory, kP11Directory) == 0; }
+
+} // namespace
+
+std::optional<std::vector<std::string>> ListCardFiles(CMDWrapper& wrapper, const char* directory)
+{
+    CBuffer list;
+    if (!wrapper.EnumFiles(directory, &list) &&
+        !(IsP11Directory(directory) && wrapper.GetLastError() == kScardDirNotFound))
+        return std::nullopt;
+    std::vector<std::string> names;
+    for (auto* name = reinterpret_cast<const char*>(list.GetData()); name && *name; name += strlen(name) + 1)
+        names.emplace_back(name);
+    return names;
+}
+
+EFileState ReadCardFile(CMDWrapper& wrapper, const char* directory, const char* name, CBuffer& content)
+{
+    if (wrapper.ReadFile(directory, name, &content))
+        return EFileState::Read;
+    const unsigned long error = wrapper.GetLastError();
+    if (error == kScardFileNotFound || error == kScardDirNotFound)
+        return EFileState::Missing;
+    // An unexpected answer of the card has the same code as content that does not decompress.
+    if (error != kScardUnexpected || !wrapper.ReadStoredFile(directory, name, &content))
+        return EFileState::CardFailed;
+    const c_zlib_pack unpacked(content.GetData(), content.GetLength(), false);
+    return unpacked.get_size() == 0 && IsCompressedFile(directory, name) ? EFileState::Damaged : EFileState::CardFailed;
+}
+
+bool IsLastPieceUnwritten(const CBuffer& stored)
+{
+    const uint64_t size = stored.GetLength();
+    const uint64_t lastPiece = size == 0 ? 0 : (size - 1) / kPieceSize * kPieceSize;
+    return std::all_of(stored.GetData() + lastPiece, stored.GetData() + size, [](uint8_t byte) { return byte == 0; });
+}
+
+CSecureBytes EncodeFileContent(const asn_node* element)
+{
+    CSecureBytes content(CP11Object::WriteEncoded(element));
+    CP11Object::WriteEncoded(element, content.data());
+    return content;
+}
+
+write_result CreateCardFile(CMDWrapper& wrapper, const char* directory, const char* name, CByteRun content,
+                            unsigned long access)
+{
+    if (IsP11Directory(directory) && !wrapper.ExistDirectory(directory) &&
+        !wrapper.CreateDirectory(directory, MD_DIRECTORY_USER))
+        return {write_result::MakeDirectory, wrapper.GetLastError()};
+    uint64_t size = 0;
+    if (!wrapper.ComputeFileSize(directory, name, content.data, content.size, &size) ||
+        !wrapper.CreateFile(directory, name, size, access))
+        return {write_result::MakeFile, wrapper.GetLastError()};
+    if (wrapper.WriteFile(directory, name, content.data, content.size))
+        return {};
+    const write_result result = {write_result::WriteContent, wrapper.GetLastError()};
+    (void)wrapper.DeleteFile(directory, name); // else it would stand in the way of the next attempt
+    return result;
+}
+
+write_result RewriteCardFile(CMDWrapper& wrapper, const char* directory, const char* name, CByteRun content,
+                             unsigned long access)
+{
+    if (wrapper.WriteFile(directory, name, content.data, content.size))
+        return {};
+    const unsigned long error = wrapper.GetLastError();
+    if (error == kScardFileNotFound && wrapper.ExistFile(directory, name))
+        return CreateCardFile(wrapper, directory, name, content, access);
+    return {write_result::WriteContent, error};
+}

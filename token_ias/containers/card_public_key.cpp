@@ -1,0 +1,65 @@
+#include "token_ias/containers/card_public_key.h"
+
+#include "token/require.h"
+#include "token_ias/containers/container_types.h"
+#include "token_ias/containers/member_attributes.h"
+
+namespace {
+
+card_public_key Convert(const MD_RSA_PUBLIC_KEY& record)
+{
+    card_public_key key = {CKK_RSA, record.keyReference, record.modulus.bytes, record.publicExponent.bytes, {}};
+    // Cards keep 65537 in four bytes; certificates and applications have it in three.
+    if (key.exponent == std::vector<uint8_t>{0x00, 0x01, 0x00, 0x01})
+        key.exponent.erase(key.exponent.begin());
+    return key;
+}
+
+card_public_key Convert(const MD_ECC_PUBLIC_KEY& record)
+{
+    return {CKK_EC, record.keyReference, record.point.bytes, {}, record.params.oid};
+}
+
+template <typename Record>
+std::optional<card_public_key> Read(CMDWrapper& wrapper, uint8_t containerIndex)
+{
+    Record record;
+    if (!wrapper.GetContainerValue(containerIndex, &record))
+        return std::nullopt;
+    CMDWrapper::Alloc(&record);
+    if (!wrapper.GetContainerValue(containerIndex, &record))
+        return std::nullopt;
+    card_public_key key = Convert(record);
+    CMDWrapper::Release(&record);
+    return key;
+}
+
+} // namespace
+
+std::optional<card_public_key> ReadCardPublicKey(CMDWrapper& wrapper, uint8_t containerIndex, CK_KEY_TYPE keyType)
+{
+    return keyType == CKK_RSA ? Read<MD_RSA_PUBLIC_KEY>(wrapper, containerIndex)
+                              : Read<MD_ECC_PUBLIC_KEY>(wrapper, containerIndex);
+}
+
+void ApplyCardPublicKey(const card_public_key& key, CP11Object& publicKey, CP11Object& privateKey)
+{
+    if (key.keyType == CKK_RSA) {
+        for (CP11Object* object : {&publicKey, &privateKey}) {
+            SetInternally(*object, CKA_MODULUS, key.value.data(), key.value.size());
+            SetInternally(*object, CKA_PUBLIC_EXPONENT, key.exponent.data(), key.exponent.size());
+        }
+        return;
+    }
+    if (CBuffer params; CMDWrapper::ConstructEccParam(key.curve.c_str(), &params))
+        for (CP11Object* object : {&publicKey, &privateKey})
+            object->SetBytes(CKA_EC_PARAMS, params.GetData(), params.GetLength());
+    CBuffer point;
+    Require(CMDWrapper::ConstructEccPublicKey(key.value.data(), key.value.size(), &point), CKR_DATA_INVALID);
+    publicKey.SetBytes(CKA_EC_POINT, point.GetData(), point.GetLength());
+}
+
+CK_ULONG ChooseContainerType(const card_public_key& key, bool isExchange)
+{
+    return ChooseContainerType(key.keyType, GetCurveBitsOfPoint(key.value.size()), isExchange);
+}

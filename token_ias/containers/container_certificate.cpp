@@ -1,0 +1,83 @@
+// A container's certificate file in "mscp", and the mark of the default container.
+
+#include "md/container_map.h"
+#include "pkcs11/api/log_frame.h"
+#include "token/require.h"
+#include "token_ias/card/card_access.h"
+#include "token_ias/card/card_files.h"
+#include "token_ias/containers/containers.h"
+#include "token_ias/containers/member_attributes.h"
+
+namespace {
+
+void NameFile(const CKeyContainer& container, bool exchange, card_file_name& name)
+{
+    CMDWrapper::ConstructCertificateFileName(container.GetIndex(), exchange, name);
+    LogPrint(LOG_DEBUG, "Certificate file name :\n");
+    LogDump(LOG_DEBUG, name, sizeof name);
+}
+
+void WriteFile(CMDWrapper& wrapper, const CKeyContainer& container, const CP11Object& certificate)
+{
+    card_file_name name;
+    NameFile(container, IsExchangeType(container.GetType()), name);
+    if (wrapper.DeleteFile(kMscpDirectory, name))
+        LogPrint(LOG_INFO, "File%s existed.\n", "");
+    const write_result result =
+        CreateCardFile(wrapper, kMscpDirectory, name, GetRun(certificate, CKA_VALUE), MD_FILE_EVERYONE_READ_USER_WRITE);
+    Require(result.failed == write_result::None, CKR_DEVICE_ERROR);
+}
+
+/// Other programs may have stored the certificate under the name for the other kind of key.
+bool DeleteFile(CMDWrapper& wrapper, const CKeyContainer& container)
+{
+    const bool isExchange = IsExchangeType(container.GetType());
+    for (const bool exchange : {isExchange, !isExchange}) {
+        card_file_name name;
+        NameFile(container, exchange, name);
+        if (wrapper.DeleteFile(kMscpDirectory, name))
+            return true;
+    }
+    return false;
+}
+
+void MarkAsDefault(CMDWrapper& wrapper, uint8_t index)
+{
+    LogPrint(LOG_INFO, "Setting default container %i.\n", index);
+    CBuffer file;
+    CMapRecordWrapper map;
+    Require(wrapper.ReadFile(kMscpDirectory, kContainerMapFile, &file) &&
+                map.Attach(file.GetData(), file.GetLength()) && map.ModifyByIndex(index, nullptr, CMAP_SET_DEFAULT) &&
+                wrapper.WriteFile(kMscpDirectory, kContainerMapFile, file.GetData(), file.GetLength()),
+            CKR_DEVICE_ERROR);
+}
+
+} // namespace
+
+void CContainers::writeContainerCertificate(CKeyContainer& container, std::unique_ptr<CP11Certificate> certificate,
+                                            bool makeDefault)
+{
+    Require(m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
+    CMDWrapper wrapper = m_card.MakeWrapper();
+    WriteFile(wrapper, container, *certificate);
+    container.ReplaceCertificate(std::move(certificate));
+    RunReported(
+        [&] {
+            writeContainerExtData(container);
+            if (makeDefault)
+                MarkAsDefault(wrapper, container.GetIndex());
+        },
+        [&](CK_RV) {
+            container.ReplaceCertificate(nullptr);
+            (void)m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES);
+            DeleteFile(wrapper, container);
+        });
+}
+
+std::unique_ptr<CP11Certificate> CContainers::deleteContainerCertificate(CKeyContainer& container)
+{
+    Require(m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
+    CMDWrapper wrapper = m_card.MakeWrapper();
+    Require(DeleteFile(wrapper, container), CKR_DEVICE_ERROR);
+    return container.ReplaceCertificate(nullptr);
+}

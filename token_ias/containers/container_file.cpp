@@ -1,0 +1,106 @@
+// A container's file in "bk_p11", which keeps the attributes that the card's own structures have no place for.
+
+#include "pkcs11/objects/template.h"
+#include "token/method_frame.h"
+#include "token/require.h"
+#include "token_ias/card/card_access.h"
+#include "token_ias/card/card_files.h"
+#include "token_ias/containers/containers.h"
+#include "token_ias/ias_dialect.h"
+
+namespace {
+
+void NameFile(const CKeyContainer& container, card_file_name& name)
+{
+    LogPrint(LOG_INFO, "Container number : %d\n", container.GetIndex());
+    CMDWrapper::ConstructContainerFileName(container.GetIndex(), name);
+    LogPrint(LOG_DEBUG, "Container file name :\n");
+    LogDump(LOG_DEBUG, name, sizeof name);
+}
+
+void LogContent(const void* content, size_t length)
+{
+    LogPrint(LOG_DEBUG, "Container file content :\n");
+    LogDump(LOG_DEBUG, content, length);
+}
+
+const asn_node* FindPart(const asn_node_ptr& file, const CKeyContainer& container)
+{
+    return CP11Container::FindEncodedPart(file.get(), static_cast<uint32_t>(container.GetType()));
+}
+
+/// The new content of the file. The part of the paired container, which may be null, stays as it is stored.
+CSecureBytes Encode(const CKeyContainer& container, CKeyContainer* paired, const CBuffer& stored)
+{
+    CP11Template certificate;
+    CP11Template publicKey;
+    CP11Template privateKey;
+    if (paired != nullptr && stored.GetLength() > 0) {
+        const asn_node_ptr file = CP11Object::ParseEncoded(stored.GetData(), stored.GetLength());
+        paired->Decode(FindPart(file, *paired), &certificate, &publicKey, &privateKey);
+    }
+
+    LogPrint(LOG_DEBUG, "Encoding of first container(%p)\n", static_cast<const void*>(&container));
+    asn_node_ptr first = container.Encode();
+    asn_node_ptr second;
+    if (paired != nullptr) {
+        LogPrint(LOG_DEBUG, "Encoding of second container %p\n", static_cast<void*>(paired));
+        second = paired->EncodeTemplates(&certificate, &publicKey, &privateKey);
+    }
+    LogPrint(LOG_DEBUG, "Merge containers\n");
+    return EncodeFileContent(CP11Container::MergeEncodedContainer(std::move(first), std::move(second)).get());
+}
+
+void RequireWritten(const write_result& result, const char* name)
+{
+    Require(result.failed != write_result::MakeDirectory, CKR_DEVICE_ERROR, "Direcotry '%s' creation error (0x%.8lx)\n",
+            kP11Directory, result.error);
+    Require(result.failed != write_result::MakeFile, CKR_DEVICE_ERROR, "File '%s' creation error (0x%.8lx)\n", name,
+            result.error);
+    Require(result.failed == write_result::None, CKR_DEVICE_ERROR, "File '%s' writing error (0x%.8lx)\n", name,
+            result.error);
+}
+
+} // namespace
+
+void CContainers::readContainerExtData(CKeyContainer& container)
+{
+    CMethodFrame(kIasDialect, __func__, &container).Run([&] {
+        card_file_name name;
+        NameFile(container, name);
+        CBuffer content;
+        if (!m_card.MakeWrapper().ReadFile(kP11Directory, name, &content))
+            LogPrint(LOG_WARNING, "File '%s' not read successfully.\n", name);
+        if (content.GetLength() == 0)
+            return;
+        LogContent(content.GetData(), content.GetLength());
+        const asn_node_ptr file = CP11Object::ParseEncoded(content.GetData(), content.GetLength());
+        container.Decode(FindPart(file, container));
+    });
+}
+
+void CContainers::writeContainerExtData(CKeyContainer& container)
+{
+    CMethodFrame(kIasDialect, __func__, &container).Run([&] {
+        if (!container.IsOnCard())
+            return;
+        card_file_name name;
+        NameFile(container, name);
+        CKeyContainer* paired = findPairedContainer(container);
+
+        CMDWrapper wrapper = m_card.MakeWrapper();
+        CBuffer stored;
+        const EFileState state = ReadCardFile(wrapper, kP11Directory, name, stored);
+        Require(state != EFileState::CardFailed, CKR_DEVICE_ERROR, "File '%s' not read successfully.\n", name);
+        if (state == EFileState::Damaged)
+            stored.Clear();
+        const CSecureBytes content = Encode(container, paired, stored);
+        LogContent(content.data(), content.size());
+
+        (void)m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES);
+        const auto write = state == EFileState::Missing ? CreateCardFile : RewriteCardFile;
+        RequireWritten(
+            write(wrapper, kP11Directory, name, {content.data(), content.size()}, MD_FILE_EVERYONE_READ_USER_WRITE),
+            name);
+    });
+}

@@ -1,0 +1,114 @@
+// The life of the container list, and the containers that wait in memory.
+
+#include "token/card_token.h"
+#include "token/object_filler.h"
+#include "token/object_shelf.h"
+#include "token/require.h"
+#include "token_ias/card/card_access.h"
+#include "token_ias/containers/containers.h"
+#include "token_ias/containers/key_checks.h"
+#include "token_ias/containers/member_attributes.h"
+#include "token_ias/ias_dialect.h"
+
+#include <algorithm>
+
+namespace {
+
+std::vector<MD_CONTAINER_INFO> ReadKeySlots(const CCardAccess& card)
+{
+    CMDWrapper wrapper = card.MakeWrapper();
+    uint64_t count = 0;
+    Require(wrapper.GetContainersInfo(nullptr, &count), CKR_DEVICE_ERROR);
+    std::vector<MD_CONTAINER_INFO> slots(count);
+    Require(wrapper.GetContainersInfo(slots.data(), &count), CKR_DEVICE_ERROR);
+    return slots;
+}
+
+/// An empty container for this key, with a new name.
+std::unique_ptr<CKeyContainer> MakeWaitingContainer(const CP11Token& token, const CP11Object& key)
+{
+    const CK_KEY_TYPE keyType = key.GetULong(CKA_KEY_TYPE);
+    const CK_ULONG keyBits = keyType == CKK_RSA ? 8 * GetRun(key, CKA_MODULUS).size : verifyImportedKey(token, key);
+    char name[kNewContainerNameSize];
+    CMDWrapper::ConstructContainerName(token.GetString(TOKEN_A_SERIAL_NUMBER), name);
+
+    auto container = std::make_unique<CKeyContainer>();
+    container->SetULong(CKA_CONTAINER_TYPE, ChooseContainerType(keyType, keyBits, HasCipherUsage(key)));
+    container->SetULong(CKA_CONTAINER_KEY_SIZE, keyBits);
+    container->SetString(CKA_CONTAINER_LABEL, name);
+    return container;
+}
+
+} // namespace
+
+void CContainers::initContainers()
+{
+    CMethodFrame(kIasDialect, __func__).Run([&] {
+        for (const MD_CONTAINER_INFO& info : ReadKeySlots(m_card)) {
+            if (!info.isValid)
+                continue;
+            if (std::unique_ptr<CKeyContainer> container = createContainer(info))
+                m_list.insert(info.isDefault ? m_list.begin() : m_list.end(), std::move(container));
+        }
+    });
+}
+
+void CContainers::updateContainer(bool all)
+{
+    CLogFrame("CP11TokenIAS::updateContainer", "%s", NameObjectFilter(all)).Run([&] {
+        LogPrint(LOG_DEBUG, "Containers count : %d\n", static_cast<int>(m_list.size()));
+        for (const auto& container : m_list)
+            for (CP11Object* member : container->GetMembers())
+                ShowObjectLogged(m_token, *member, all);
+    });
+}
+
+void CContainers::releaseContainers()
+{
+    CMethodFrame(kIasDialect, __func__).Run([&] {
+        for (const auto& container : m_list) {
+            ReleaseObject(m_token, container->ReplaceCertificate(nullptr));
+            ReleaseObject(m_token, container->ReplacePrivateKey(nullptr));
+            ReleaseObject(m_token, container->ReplacePublicKey(nullptr));
+            LogPrint(LOG_INFO, "Container(%p) name[ %s ] released\n", static_cast<void*>(container.get()),
+                     GetText(*container, CKA_CONTAINER_LABEL));
+        }
+        m_list.clear();
+    });
+}
+
+std::unique_ptr<CKeyContainer> CContainers::removeContainer(CKeyContainer& container)
+{
+    std::unique_ptr<CKeyContainer> removed;
+    CMethodFrame(kIasDialect, __func__, &container).Run([&] {
+        const auto place =
+            std::find_if(m_list.begin(), m_list.end(), [&](const auto& held) { return held.get() == &container; });
+        if (place != m_list.end()) {
+            removed = std::move(*place);
+            m_list.erase(place);
+        }
+        for (CP11Object* member : container.GetMembers())
+            m_token.RemoveObject(member);
+    });
+    return removed;
+}
+
+CKeyContainer& CContainers::createContainer(const CP11Object& key)
+{
+    const auto work = [&] {
+        std::unique_ptr<CKeyContainer> container = MakeWaitingContainer(m_token, key);
+        if (key.GetULong(CKA_CLASS) == CKO_PUBLIC_KEY) {
+            container->ReplacePublicKey(CopyPublicKey(key));
+            m_filler.fillPublicKey(*container->GetPublicKey());
+        } else {
+            container->ReplacePrivateKey(CopyPrivateKey(key));
+            m_filler.fillPrivateKey(*container->GetPrivateKey());
+        }
+        CP11Object& copy = *container->GetMembers().front();
+        LabelIfUnlabelled(copy, GetText(*container, CKA_CONTAINER_LABEL));
+        copy.SetHandle(m_token.nextObjectHandle());
+        LogObjectHandle(copy);
+        return m_list.emplace_back(std::move(container)).get();
+    };
+    return *CMethodFrame(kIasDialect, __func__, &key).Run(work, LOG_LEAVE);
+}

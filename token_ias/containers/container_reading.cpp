@@ -1,0 +1,153 @@
+// A container of the card becomes a certificate, a public key and a private key.
+
+#include "pkcs11/objects/ecc_key_object.h"
+#include "pkcs11/objects/rsa_key_object.h"
+#include "token/card_token.h"
+#include "token/object_filler.h"
+#include "token/require.h"
+#include "token_ias/card/card_access.h"
+#include "token_ias/containers/card_public_key.h"
+#include "token_ias/containers/certificate_rules.h"
+#include "token_ias/containers/containers.h"
+#include "token_ias/containers/member_attributes.h"
+#include "token_ias/ias_dialect.h"
+#include "token_ias/variant/container_rules.h"
+
+namespace {
+
+/// Null when the container has no certificate file with content.
+std::unique_ptr<CP11Certificate> ReadCertificate(CMDWrapper& wrapper, const MD_CONTAINER_INFO& info,
+                                                 CP11CardToken& token)
+{
+    card_file_name name;
+    CBuffer value;
+    for (const bool exchange : {true, false}) {
+        CMDWrapper::ConstructCertificateFileName(info.containerIndex, exchange, name);
+        if (wrapper.ReadFile(kMscpDirectory, name, &value))
+            break;
+    }
+    if (value.GetLength() == 0)
+        return nullptr;
+    LogPrint(LOG_DEBUG, "Certificate (%s) :\n", name);
+    LogDump(LOG_DEBUG, value.GetData(), value.GetLength());
+
+    auto certificate = std::make_unique<CP11X509Certificate>();
+    certificate->SetHandle(token.nextObjectHandle());
+    certificate->SetBool(CKA_TOKEN, CK_TRUE);
+    certificate->SetString(CKA_LABEL, info.name);
+    certificate->SetBytes(CKA_VALUE, value.GetData(), value.GetLength());
+    return certificate;
+}
+
+/// Gives the container its two key objects, with what follows from the key itself.
+void ReadKeys(CMDWrapper& wrapper, const MD_CONTAINER_INFO& info, CP11CardToken& token, CKeyContainer& container)
+{
+    const bool isRsa = info.keyType == kKeyKindRsa;
+    const auto key = ReadCardPublicKey(wrapper, info.containerIndex, isRsa ? CKK_RSA : CKK_EC);
+    Require(key.has_value(), CKR_DEVICE_ERROR);
+    container.SetULong(CKA_CONTAINER_TYPE, ChooseContainerType(*key, !info.maySign || info.mayDecipher));
+    container.SetBool(CKA_CONTAINER_KEY_NUMBER, key->keyReference);
+    container.SetPublicValue(key->value.data(), key->value.size());
+
+    if (isRsa) {
+        container.ReplacePublicKey(std::make_unique<CP11RSAPublicKey>());
+        container.ReplacePrivateKey(std::make_unique<CP11RSAPrivateKey>());
+    } else {
+        container.ReplacePublicKey(std::make_unique<CP11ECCPublicKey>());
+        container.ReplacePrivateKey(std::make_unique<CP11ECCPrivateKey>());
+    }
+    CP11Object& publicKey = *container.GetPublicKey();
+    CP11Object& privateKey = *container.GetPrivateKey();
+    publicKey.SetHandle(token.nextObjectHandle());
+    privateKey.SetHandle(token.nextObjectHandle());
+    ApplyCardPublicKey(*key, publicKey, privateKey);
+    token.setAllowedMechanisms(publicKey, isRsa ? kPublicKeyPurposes : kEcPublicKeyPurposes);
+    token.setAllowedMechanisms(privateKey, isRsa ? kPrivateKeyPurposes : kEcPrivateKeyPurposes);
+}
+
+/// What the keys have when the container's file says nothing else.
+void DescribeKeys(const MD_CONTAINER_INFO& info, const CObjectFiller& filler, CKeyContainer& container)
+{
+    CP11Object& publicKey = *container.GetPublicKey();
+    CP11Object& privateKey = *container.GetPrivateKey();
+    for (CP11Object* key : {&publicKey, &privateKey}) {
+        key->SetBool(CKA_TOKEN, CK_TRUE);
+        key->SetString(CKA_LABEL, info.name);
+        if (const CP11Object* certificate = container.GetCertificate())
+            CopyValue(*certificate, *key, CKA_SUBJECT);
+    }
+
+    publicKey.SetBool(CKA_VERIFY, info.maySign);
+    publicKey.SetBool(CKA_ENCRYPT, info.mayDecipher);
+    filler.fillPublicKey(publicKey);
+
+    privateKey.SetBool(CKA_PRIVATE, CK_TRUE);
+    privateKey.SetBool(CKA_SENSITIVE, CK_TRUE);
+    privateKey.SetBool(CKA_SIGN, info.maySign);
+    privateKey.SetBool(CKA_DECRYPT, info.mayDecipher);
+    if (info.keyType == kKeyKindEcc)
+        CopyValue(publicKey, privateKey, CKA_ID);
+    filler.fillPrivateKey(privateKey);
+}
+
+/// A key on the card needs a login, whatever the container's file says.
+void KeepPrivate(CP11Object& privateKey)
+{
+    if (privateKey.GetBool(CKA_PRIVATE))
+        return;
+    LogPrint(LOG_WARNING, "Private card key (%p) handle ( 0x%.8lx ) has CKA_PRIVATE=CK_FALSE!\n",
+             static_cast<void*>(&privateKey), privateKey.GetHandle());
+    const CK_BBOOL isPrivate = CK_TRUE;
+    SetInternally(privateKey, CKA_PRIVATE, &isPrivate, sizeof isPrivate);
+}
+
+/// Applications find a certificate's key by the identifier that the two share.
+void ShareKeyIdWithCertificate(const CKeyContainer& container)
+{
+    CP11Object* certificate = container.GetCertificate();
+    const CP11Object* key = container.GetPrivateKey();
+    if (certificate == nullptr || !checkCertificateId(*certificate) || key == nullptr || IsEmpty(*key, CKA_ID))
+        return;
+    LogPrint(LOG_WARNING, "Certificate (%p) handle ( 0x%.8lx ) set CKA_ID as key!\n", static_cast<void*>(certificate),
+             certificate->GetHandle());
+    CopyValue(*key, *certificate, CKA_ID);
+}
+
+} // namespace
+
+std::unique_ptr<CKeyContainer> CContainers::createContainer(const MD_CONTAINER_INFO& info)
+{
+    auto container = std::make_unique<CKeyContainer>();
+    const auto work = [&]() -> const void* {
+        CMDWrapper wrapper = m_card.MakeWrapper();
+        container->SetBool(CKA_CONTAINER_ID, info.containerIndex);
+        container->SetString(CKA_CONTAINER_LABEL, info.name);
+        container->ReplaceCertificate(ReadCertificate(wrapper, info, m_token));
+        if (CP11Object* certificate = container->GetCertificate())
+            m_filler.fillCertificate(*certificate);
+
+        const bool hasKeys = info.keyType == kKeyKindRsa || info.keyType == kKeyKindEcc;
+        if (hasKeys) {
+            ReadKeys(wrapper, info, m_token, *container);
+            DescribeKeys(info, m_filler, *container);
+        } else if (container->GetCertificate() == nullptr) {
+            return nullptr;
+        }
+        const bool needsSignaturePin = hasKeys && isSignaturePinKey(wrapper, info.containerIndex);
+
+        readContainerExtData(*container);
+        if (needsSignaturePin)
+            container->GetPrivateKey()->SetBool(CKA_ALWAYS_AUTHENTICATE, CK_TRUE);
+        if (hasKeys)
+            KeepPrivate(*container->GetPrivateKey());
+        ShareKeyIdWithCertificate(*container);
+        return container.get();
+    };
+    try {
+        if (CMethodFrame(kIasDialect, __func__, &info).FailsWith(kDashFailure).Run(work) != nullptr)
+            return container;
+    } catch (const CP11Exception&) {
+        // Logged by the frame. One bad container must not cost the others.
+    }
+    return nullptr;
+}

@@ -1,0 +1,105 @@
+#include "token_ias/containers/key_checks.h"
+
+#include "crypto/keys/ecc_key.h"
+#include "md/card_wrapper.h"
+#include "pkcs11/objects/ec_domain.h"
+#include "pkcs11/objects/rsa_components.h"
+#include "pkcs11/slots/token.h"
+#include "token/method_frame.h"
+#include "token/require.h"
+#include "token_ias/containers/member_attributes.h"
+#include "token_ias/ias_dialect.h"
+
+namespace {
+
+constexpr const char* kInconsistentEcKey = "ECC key attributes inconsistent.\n";
+
+CByteRun RequireRun(const CP11Object& key, CK_ATTRIBUTE_TYPE type)
+{
+    const CByteRun value = GetRun(key, type);
+    Require(value.size > 0, CKR_ATTRIBUTE_VALUE_INVALID, "Missing '%s' attribute value.\n", GetCkaName(type));
+    return value;
+}
+
+CK_ULONG CheckRsaKey(const CP11Object& key)
+{
+    CRSA context;
+    for (const rsa_component& component : kRsaComponents) {
+        const CByteRun value = GetRun(key, component.attribute);
+        Require(value.size > 0 && context.SetAttribute(component.keyAttribute, value.data, value.size),
+                CKR_ATTRIBUTE_VALUE_INVALID, "Unexpected '%s' attribute value for test.\n", component.name);
+    }
+    Require(context.CheckPrivateKey(), CKR_TEMPLATE_INCONSISTENT, "RSA key attributes inconsistent.\n");
+    return 8 * GetRun(key, CKA_MODULUS).size;
+}
+
+CK_ULONG CheckEcKey(const CP11Object& key)
+{
+    CECC context;
+    const CK_ULONG keyBits = LoadCurveLogged(key, context);
+    if (key.GetULong(CKA_CLASS) == CKO_PUBLIC_KEY)
+        LoadPoint(key, context, CKR_ATTRIBUTE_VALUE_INVALID);
+    else
+        LoadPrivateValue(key, context);
+    return keyBits;
+}
+
+} // namespace
+
+CK_ULONG verifyImportedKey(const CP11Token& token, const CP11Object& key)
+{
+    CK_ULONG keyBits = 0;
+    const auto work = [&] {
+        const CK_KEY_TYPE keyType = key.GetULong(CKA_KEY_TYPE);
+        keyBits = keyType == CKK_RSA ? CheckRsaKey(key) : CheckEcKey(key);
+        RequireKeySize(token, keyType, keyBits);
+    };
+    CMethodFrame(kIasDialect, __func__, &key, &keyBits).Run(work, LOG_LEAVE);
+    return keyBits;
+}
+
+void RequireKeySize(const CP11Token& token, CK_KEY_TYPE keyType, CK_ULONG keyBits)
+{
+    const bool isRsa = keyType == CKK_RSA;
+    Require(keyBits >= token.GetULong(isRsa ? TOKEN_A_MIN_RSA_KEY_SIZE : TOKEN_A_MIN_ECC_KEY_SIZE) &&
+                keyBits <= token.GetULong(isRsa ? TOKEN_A_MAX_RSA_KEY_SIZE : TOKEN_A_MAX_ECC_KEY_SIZE),
+            CKR_KEY_SIZE_RANGE);
+}
+
+CK_ULONG LoadCurve(const CP11Object& key, CECC& context)
+{
+    const CByteRun params = RequireRun(key, CKA_EC_PARAMS);
+    RunReported([&] { LoadEcDomain(params.data, params.size, context); },
+                [](CK_RV code) {
+                    if (code == CKR_ATTRIBUTE_VALUE_INVALID)
+                        LogPrint(LOG_ERROR, "Unexpected 'CKA_EC_PARAMS' attribute value.\n");
+                });
+    uint64_t keyBits = 0;
+    Require(context.GetParam(ECC_P_KEY_BITS, &keyBits), CKR_HOST_MEMORY);
+    return keyBits;
+}
+
+CK_ULONG LoadCurveLogged(const CP11Object& key, CECC& context)
+{
+    if (const CByteRun params = GetRun(key, CKA_EC_PARAMS); params.size > 0) {
+        LogPrint(LOG_DEBUG, "CKA_EC_PARAMS :\n");
+        LogDump(LOG_DEBUG, params.data, params.size);
+    }
+    return LoadCurve(key, context);
+}
+
+void LoadPoint(const CP11Object& publicKey, CECC& context, CK_RV notWrapped)
+{
+    const CByteRun wrapped = RequireRun(publicKey, CKA_EC_POINT);
+    CBuffer point;
+    Require(CMDWrapper::ParseEccPublicKey(wrapped.data, wrapped.size, &point), notWrapped);
+    Require(context.SetAttribute(ECC_A_PUBLIC_POINT, point.GetData(), point.GetLength()), CKR_HOST_MEMORY);
+    Require(context.CheckPublicKey(), CKR_TEMPLATE_INCONSISTENT, kInconsistentEcKey);
+}
+
+void LoadPrivateValue(const CP11Object& privateKey, CECC& context)
+{
+    const CByteRun value = RequireRun(privateKey, CKA_VALUE);
+    Require(context.SetAttribute(ECC_A_PRIVATE_VALUE, value.data, value.size), CKR_HOST_MEMORY);
+    Require(context.CheckPrivateKey(), CKR_TEMPLATE_INCONSISTENT, kInconsistentEcKey);
+}

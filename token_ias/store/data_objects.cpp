@@ -1,0 +1,199 @@
+#include "token_ias/store/data_objects.h"
+
+#include "pkcs11/objects/data_object.h"
+#include "token/card_token.h"
+#include "token/objects/object_classes.h"
+#include "token/require.h"
+#include "token_ias/card/card_access.h"
+#include "token_ias/card/card_files.h"
+#include "token_ias/ias_dialect.h"
+
+namespace {
+
+constexpr unsigned kMaxDataObjects = 16;
+
+// The values of CKA_USER_FLAGS.
+constexpr CK_ULONG kContentUnread = 0;
+constexpr CK_ULONG kContentKnown = 1;
+
+constexpr CK_ATTRIBUTE_TYPE kContentAttributes[] = {CKA_LABEL, CKA_APPLICATION, CKA_OBJECT_ID, CKA_VALUE};
+
+constexpr const char* kReadFailed = "ReadFile (%s) function call failed.\n";
+constexpr const char* kInvalidData = "File (%s) invalid data.\n";
+
+bool HasContent(const CP11Object& object) { return object.GetULong(CKA_USER_FLAGS) != kContentUnread; }
+
+/// False, and the object as it was, when the file holds no data object.
+bool Decode(const CBuffer& content, const std::string& name, CP11Object& object)
+{
+    try {
+        Require(content.GetLength() > 0, CKR_DATA_INVALID);
+        const asn_node_ptr element = CP11Object::ParseEncoded(content.GetData(), content.GetLength());
+        CP11DataObject().Decode(element.get()); // a trial, because a failure leaves half of the attributes behind
+        object.Decode(element.get());
+    } catch (const CP11Exception&) {
+        LogPrint(LOG_ERROR, kInvalidData, name.c_str());
+        return false;
+    }
+    return object.SetULong(CKA_USER_FLAGS, kContentKnown);
+}
+
+/// When that fails the object stays without content, and is read again at the next login.
+void ReadContent(const CCardAccess& card, CP11Object& object)
+{
+    const std::string name = GetDataFileName(object);
+    CBuffer content;
+    if (card.MakeWrapper().ReadFile(kP11Directory, name.c_str(), &content))
+        Decode(content, name, object);
+    else
+        LogPrint(LOG_ERROR, kReadFailed, name.c_str());
+}
+
+/// Whoever logs in next may have given no PIN; the card decides whether the content is shown again.
+void ForgetContent(CP11Object& object)
+{
+    for (const CK_ATTRIBUTE_TYPE type : kContentAttributes)
+        object.SetBytes(type, nullptr, 0);
+    object.SetULong(CKA_USER_FLAGS, kContentUnread);
+}
+
+/// Never the name of another kind of file, whatever the object holds.
+std::string RequireFileName(const CP11Object& object)
+{
+    std::string name = GetDataFileName(object);
+    Require(!name.empty(), CKR_GENERAL_ERROR, "Missing 'CKA_USER_ID' attribute value.\n");
+    Require(ParseDataFileName(name).has_value(), CKR_GENERAL_ERROR, "Unexpected 'CKA_USER_ID' attribute value.\n");
+    return name;
+}
+
+} // namespace
+
+CDataObjects::CDataObjects(CP11CardToken& token, CCardAccess& card)
+    : m_token(token), m_card(card), m_objects(token), m_numbers(kMaxDataObjects)
+{}
+
+void CDataObjects::initDataObjects()
+{
+    CMethodFrame(kIasDialect, __func__).Run([&] {
+        CMDWrapper wrapper = m_card.MakeWrapper();
+        const auto names = ListCardFiles(wrapper, kP11Directory);
+        Require(names.has_value(), CKR_DEVICE_ERROR);
+        for (const std::string& name : *names) {
+            LogPrint(LOG_INFO, "Found file : %s\n", name.c_str());
+            if (const auto number = ParseDataFileName(name)) {
+                m_numbers.MarkUsed(*number);
+                loadDataObject(name);
+            }
+        }
+    });
+}
+
+void CDataObjects::loadDataObject(const std::string& name)
+{
+    auto object = std::make_unique<CP11DataObject>();
+    object->SetBytes(CKA_USER_ID, name.c_str(), name.size() + 1);
+    CMDWrapper wrapper = m_card.MakeWrapper();
+    CBuffer content;
+    if (wrapper.ReadFile(kP11Directory, name.c_str(), &content)) {
+        if (!Decode(content, name, *object))
+            return;
+    } else if (wrapper.GetLastError() == kScardSecurityViolation) {
+        object->SetBool(CKA_PRIVATE, CK_TRUE);
+    } else {
+        LogPrint(LOG_ERROR, kReadFailed, name.c_str());
+        return;
+    }
+    object->SetHandle(m_token.nextObjectHandle());
+    LogObjectEvent(object.get(), object->GetHandle(), "read");
+    m_objects.Add(std::move(object));
+}
+
+void CDataObjects::updateDataObjects(bool all)
+{
+    CLogFrame("CP11TokenIAS::updateDataObjects", "%s", NameObjectFilter(all)).Run([&] {
+        for (CP11Object* object : m_objects.GetObjects()) {
+            if (!all && object->GetBool(CKA_PRIVATE))
+                ForgetContent(*object);
+            else if (!HasContent(*object) && IsVisible(*object, all))
+                ReadContent(m_card, *object);
+        }
+        m_objects.Show(all);
+    });
+}
+
+void CDataObjects::releaseDataObjects()
+{
+    CMethodFrame(kIasDialect, __func__).Run([&] { m_objects.Release(); });
+}
+
+void CDataObjects::pushTokenDataObject(const CP11Object& object, CK_OBJECT_HANDLE* handle, const char* containerName)
+{
+    CMethodFrame(kIasDialect, __func__, &object, handle, containerName).FailsWith(kDashFailure).Run([&] {
+        const unsigned number = m_numbers.FindFree();
+        card_file_name name;
+        CMDWrapper::ConstructDataFileName(static_cast<uint8_t>(number), name);
+        LogPrint(LOG_DEBUG, "Data file name :\n");
+        LogDump(LOG_DEBUG, name, sizeof name);
+
+        std::unique_ptr<CP11Object> copy = CloneObject(object);
+        copy->SetULong(CKA_USER_FLAGS, kContentKnown);
+        copy->SetBytes(CKA_USER_ID, name, sizeof name);
+        writeTokenDataObject(*copy, true);
+
+        m_numbers.MarkUsed(number);
+        *handle = m_token.nextObjectHandle();
+        copy->SetHandle(*handle);
+        LogObjectHandle(m_objects.Add(std::move(copy)));
+    });
+}
+
+void CDataObjects::writeTokenDataObject(const CP11Object& object, bool create)
+{
+    const auto work = [&] {
+        const std::string name = RequireFileName(object);
+        LogPrint(LOG_INFO, "Data file ID : %s\n", name.c_str());
+        // What the file holds would give way to an object that is empty but for the change.
+        Require(HasContent(object), CKR_DEVICE_ERROR, "File (%s) was not read.\n", name.c_str());
+
+        const CSecureBytes content = EncodeFileContent(object.Encode().get());
+        LogPrint(LOG_DEBUG, "Data file content :\n");
+        LogPrint(LOG_DEBUG, "%zu bytes\n", content.size()); // they may be secret
+        const CK_ULONG freeMemory = m_token.GetULong(TOKEN_A_FREE_PUBLIC_MEM);
+        Require(freeMemory >= content.size(), CKR_DEVICE_MEMORY,
+                "Not enough memory to store data object [ %d / %d ].\n", static_cast<int>(content.size()),
+                static_cast<int>(freeMemory));
+
+        Require(m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
+        CMDWrapper wrapper = m_card.MakeWrapper();
+        const auto write = create ? CreateCardFile : RewriteCardFile;
+        const write_result result =
+            write(wrapper, kP11Directory, name.c_str(), {content.data(), content.size()},
+                  object.GetBool(CKA_PRIVATE) ? MD_FILE_USER_READ_WRITE : MD_FILE_EVERYONE_READ_USER_WRITE);
+        Require(result.failed == write_result::None, CKR_DEVICE_ERROR);
+    };
+    CLogFrame("CP11TokenIAS::writeTokenDataObject", "%p,%s", static_cast<const void*>(&object),
+              create ? "CREATE" : "UPDATE")
+        .FailsWith(kDashFailure)
+        .Run(work);
+}
+
+void CDataObjects::destroyDataObject(CP11Object& object)
+{
+    const std::string name = RequireFileName(object);
+    const unsigned number = *ParseDataFileName(name);
+    Require(m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
+    LogPrint(LOG_INFO, "Data file name : %s\n", name.c_str());
+    LogPrint(LOG_INFO, "Data file index : %d\n", static_cast<int>(number));
+    Require(m_card.MakeWrapper().DeleteFile(kP11Directory, name.c_str()), CKR_DEVICE_ERROR);
+    m_numbers.MarkFree(number);
+    m_token.RemoveObject(&object);
+    removeDataObject(object);
+}
+
+void CDataObjects::removeDataObject(CP11Object& object)
+{
+    CMethodFrame(kIasDialect, __func__, &object).Run([&] {
+        if (m_objects.Take(object) != nullptr)
+            LogPrint(LOG_INFO, "Data object found.\n");
+    });
+}

@@ -1,0 +1,111 @@
+// A new certificate finds its place: the container of its key, or else one of the stores.
+
+#include "token/card_token.h"
+#include "token/object_filler.h"
+#include "token/require.h"
+#include "token_ias/card/card_access.h"
+#include "token_ias/containers/certificate_rules.h"
+#include "token_ias/containers/member_attributes.h"
+#include "token_ias/ias_dialect.h"
+#include "token_ias/store/object_store.h"
+
+namespace {
+
+/// The label that the two keys share, or else the container's name.
+const char* ChooseLabel(const CKeyContainer& container)
+{
+    const CP11Object* privateKey = container.GetPrivateKey();
+    const CP11Object* publicKey = container.GetPublicKey();
+    if (privateKey && publicKey && !IsEmpty(*privateKey, CKA_LABEL) &&
+        HaveSameValue(*privateKey, *publicKey, CKA_LABEL))
+        return GetText(*privateKey, CKA_LABEL);
+    return GetText(container, CKA_CONTAINER_LABEL);
+}
+
+std::unique_ptr<CP11Certificate> MakeMember(const CP11Object& certificate, const CKeyContainer& container,
+                                            const CObjectFiller& filler)
+{
+    std::unique_ptr<CP11Certificate> member = CopyCertificate(certificate);
+    filler.fillCertificate(*member);
+    if (LabelIfUnlabelled(*member, ChooseLabel(container)))
+        LogPrint(LOG_INFO, "Certificate label set to '%s'\n", GetText(*member, CKA_LABEL));
+    return member;
+}
+
+} // namespace
+
+void CObjectStore::pushTokenCertificate(const CP11Object& certificate, CK_OBJECT_HANDLE* handle,
+                                        const char* containerName)
+{
+    CMethodFrame(kIasDialect, __func__, &certificate, handle, containerName).FailsWith(kDashFailure).Run([&] {
+        asn_x509_kind kind = X509_END_ENTITY;
+        CKeyContainer* container = m_containers.findContainerForCertificate(certificate, containerName, &kind);
+        if (container == nullptr)
+            return chooseCertStore(certificate, kind).pushTokenMsRootCertificate(certificate, handle);
+
+        Require(container->GetCertificate() == nullptr, CKR_DEVICE_ERROR, "Container's certificate allready exists.\n");
+        logContainerType(container->GetType());
+        LogPrint(LOG_INFO, "Container number : %d\n", container->GetIndex());
+        std::unique_ptr<CP11Certificate> member = MakeMember(certificate, *container, m_filler);
+        const bool makeDefault = checkCertIfSetDefaultContainer(*member);
+        m_containers.requireSameKeyOnCard(*container);
+        m_containers.writeContainerCertificate(*container, std::move(member), makeDefault);
+
+        *handle = m_token.nextObjectHandle();
+        container->GetCertificate()->SetHandle(*handle);
+        LogObjectHandle(*container->GetCertificate());
+    });
+}
+
+CCertStore& CObjectStore::chooseCertStore(const CP11Object& certificate, asn_x509_kind kind)
+{
+    if (kind == X509_SELF_ISSUED_CA || kind == X509_SELF_ISSUED_V1)
+        return m_roots;
+    if (kind == X509_CA)
+        return m_authorities;
+    Require(certificate.GetULong(CKA_CERTIFICATE_CATEGORY) == kCategoryOtherEntity, CKR_DEVICE_ERROR,
+            "Container not found.\n");
+    return m_clients;
+}
+
+void CObjectStore::replaceCertificate(const CP11Object& certificate, CK_OBJECT_HANDLE* handle,
+                                      const char* containerName)
+{
+    replaced_certificate replaced;
+    const auto work = [&] {
+        ensureCertificateIsNull(certificate, containerName, replaced);
+        pushTokenObject(certificate, handle, containerName);
+    };
+    RunReported(work, [&](CK_RV) { restoreCertificate(replaced); });
+}
+
+void CObjectStore::ensureCertificateIsNull(const CP11Object& certificate, const char* containerName,
+                                           replaced_certificate& replaced)
+{
+    CMethodFrame(kIasDialect, __func__, &certificate, containerName).FailsWith(kDashFailure).Run([&] {
+        CKeyContainer* container = m_containers.findContainerForCertificate(certificate, containerName, nullptr);
+        CP11Object* old = container != nullptr ? container->GetCertificate() : nullptr;
+        if (old == nullptr)
+            return;
+        LogPrint(LOG_INFO, "Certificate(%p) handle[ 0x%.8lx ( %d ) ] released\n", static_cast<void*>(old),
+                 old->GetHandle(), static_cast<int>(old->GetHandle()));
+        std::unique_ptr<CP11Certificate> copy = CopyCertificate(*old);
+        destroyTokenObject(*old, EEmptyContainer::Keep);
+        replaced = {container, std::move(copy)};
+        m_card.updateTokenMemoryInfo();
+    });
+}
+
+void CObjectStore::restoreCertificate(replaced_certificate& replaced)
+{
+    if (replaced.copy == nullptr)
+        return;
+    try {
+        m_containers.writeContainerCertificate(*replaced.container, std::move(replaced.copy), false);
+        ShowObjectLogged(m_token, *replaced.container->GetCertificate(), true);
+        m_card.updateTokenMemoryInfo();
+    } catch (const CP11Exception& e) {
+        LogPrint(LOG_ERROR, "Previous certificate not restored ( 0x%.8lx [ %s ] ).\n", e.GetCode(),
+                 GetCkrName(e.GetCode()));
+    }
+}
