@@ -6,8 +6,8 @@
 #include <cstring>
 #include <mbedtls/pk.h>
 
-bool VerifyFileSignature(const uint8_t* publicKey, size_t keySize, const char* name, const CBlob& contents,
-                         const CBlob& signature)
+EFileSignature JudgeFileSignature(const uint8_t* publicKey, size_t keySize, const char* name, const CBlob& contents,
+                                  const CBlob& signature)
 {
     CSHA256 digest;
     digest.Update(name, strlen(name));
@@ -18,9 +18,21 @@ bool VerifyFileSignature(const uint8_t* publicKey, size_t keySize, const char* n
 
     mbedtls_pk_context key;
     mbedtls_pk_init(&key);
-    const bool verified =
-        mbedtls_pk_parse_public_key(&key, publicKey, keySize) == 0 && mbedtls_pk_can_do(&key, MBEDTLS_PK_RSA) &&
-        mbedtls_pk_verify(&key, MBEDTLS_MD_SHA256, hash, sizeof hash, signature.GetData(), signature.GetLength()) == 0;
+    EFileSignature verdict = EFileSignature::Good;
+    const int parsed = mbedtls_pk_parse_public_key(&key, publicKey, keySize);
+    if (parsed == MBEDTLS_ERR_PK_INVALID_PUBKEY)
+        verdict = EFileSignature::BrokenKey;
+    else if (parsed != 0 || !mbedtls_pk_can_do(&key, MBEDTLS_PK_RSA))
+        verdict = EFileSignature::UnreadableKey;
+    else if (mbedtls_pk_verify(&key, MBEDTLS_MD_SHA256, hash, sizeof hash, signature.GetData(),
+                               signature.GetLength()) != 0)
+        verdict = EFileSignature::Bad;
     mbedtls_pk_free(&key);
-    return verified;
+    return verdict;
+}
+
+bool VerifyFileSignature(const uint8_t* publicKey, size_t keySize, const char* name, const CBlob& contents,
+                         const CBlob& signature)
+{
+    return JudgeFileSignature(publicKey, keySize, name, contents, signature) == EFileSignature::Good;
 }

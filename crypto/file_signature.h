@@ -6,6 +6,20 @@
 
 class CBlob;
 
+/// Where signatures are looked for first, before the folder of the file itself.
+constexpr char kSignatureFolder[] = "/usr/local/etc/vandor/sigs/x64/";
+
+enum class EFileSignature
+{
+    Good,
+    Bad,
+    UnreadableKey, // no RSA key in DER
+    BrokenKey,     // its numbers make no RSA key
+};
+
 /// The key in DER.
+[[nodiscard]] EFileSignature JudgeFileSignature(const uint8_t* publicKey, size_t keySize, const char* name,
+                                                const CBlob& contents, const CBlob& signature);
+/// Whether it is good.
 [[nodiscard]] bool VerifyFileSignature(const uint8_t* publicKey, size_t keySize, const char* name,
                                        const CBlob& contents, const CBlob& signature);

@@ -3,7 +3,6 @@
 #include "common/bytes/blob.h"
 #include "common/bytes/path_text.h"
 #include "common/log/log.h"
-#include "crypto/file_signature.h"
 #include "deployment_keys.h"
 #include "pkcs11/api/const_tables.h"
 

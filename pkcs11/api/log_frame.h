@@ -26,6 +26,18 @@ auto RunReported(const Work& work, const Report& report) -> decltype(work())
     throw CP11Exception(code);
 }
 
+/// Runs work whose failure goes no further; CKR_OK when there was none.
+template <typename Work>
+CK_RV GetFailureOf(const Work& work)
+{
+    try {
+        RunReported(work, [](CK_RV) {});
+        return CKR_OK;
+    } catch (const CP11Exception& e) {
+        return e.GetCode();
+    }
+}
+
 /// For methods that log nothing but their failures: "Class::Method ( 0x00000002 [ CKR_HOST_MEMORY ] )".
 template <typename Work>
 auto RunLoggingFailure(const char* method, const Work& work, uint64_t level = LOG_EXCEPTION) -> decltype(work())

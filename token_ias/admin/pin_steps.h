@@ -1,0 +1,50 @@
+/// Steps that logins and the administration of PINs have in common. Failures are thrown as CP11Exception.
+#pragma once
+
+#include "common/bytes/secure_bytes.h"
+#include "pkcs11/api/cryptoki.h"
+#include "token_ias/admin/pin_parts.h"
+
+class CMDWrapper;
+
+// --- arguments and sessions
+
+/// CKR_ARGUMENTS_BAD for a length without a PIN.
+void CheckPinArgument(const CK_UTF8CHAR* pPin, CK_ULONG ulPinLen);
+/// The same test, then the bytes.
+CSecureBytes CopyPinArgument(const CK_UTF8CHAR* pPin, CK_ULONG ulPinLen);
+
+constexpr bool IsLoggedInState(CK_STATE state)
+{
+    return state == CKS_RO_USER_FUNCTIONS || state == CKS_RW_USER_FUNCTIONS || state == CKS_RW_SO_FUNCTIONS;
+}
+
+/// The log line for a session in the wrong state; takes its handle and the state.
+inline constexpr char kInvalidSessionState[] = "Session(0x%.8lx) state invalid (0x%.8lx).\n";
+
+/// Makes all sessions public and hides the private objects.
+void ShowLoggedOut(const pin_parts& parts);
+
+// --- the role, 3 to 7, that the next C_InitPIN or C_SetPIN addresses
+
+void SelectRole(CP11CardToken& token, unsigned long role);
+/// The lowest of those that are selected; ROLE_UNDEFINED when none is.
+unsigned long GetSelectedRole(const CP11CardToken& token);
+void ClearSelectedRoles(CP11CardToken& token);
+
+// --- changes on the card
+
+/// Throws the result of a dialog that has not ended well.
+void RequireDialog(CK_RV result);
+
+/// The code for a change or an unblocking that has failed with this error of the wrapper. `triesLeft` is what the
+/// wrapper reported, 0 when it reported nothing; `triesBefore` what the checked PIN had before.
+[[nodiscard]] CK_RV GetPinChangeFailure(unsigned long error, uint8_t triesLeft, uint8_t triesBefore);
+
+/// Leaves the role verified on the card.
+void ChangePin(CMDWrapper& wrapper, unsigned long role, const CSecureBytes& oldPin, const CSecureBytes& newPin,
+               uint8_t triesBefore);
+
+/// Has the holder change a PIN that still has its first value. Gives the new one; nothing after a change on the PIN
+/// pad.
+CSecureBytes ChangeInitialPin(const pin_parts& parts, CMDWrapper& wrapper, unsigned long role, uint8_t triesBefore);

@@ -1,0 +1,55 @@
+/// What an open dialog asks of the card, on threads of its own.
+#include "common/threads/no_cancel.h"
+#include "pinui/ui_pin_params.h"
+#include "pkcs11/api/log_frame.h"
+#include "token/require.h"
+#include "token_ias/card/card_access.h"
+#include "token_ias/dialogs/pin_dialogs.h"
+#include "token_ias/login/authenticator_worker.h"
+#include "token_ias/login/login_state.h"
+
+bool CPinDialogs::VerifyPin(bool user, const uint8_t* pin, uint64_t length)
+{
+    LogEnter("CP11TokenIAS::VerifyPin(%s,%p,0x%.8lx)\n", TrueFalse(user), pin, length);
+    return verifyEntry("CP11TokenIAS::VerifyPin", user ? ROLE_USER : ROLE_ADMIN, pin, length);
+}
+
+bool CPinDialogs::VerifyPinRole(uint64_t role, const uint8_t* pin, uint64_t length)
+{
+    LogEnter("CP11TokenIAS::VerifyPinRole(0x%.8lx,%p,0x%.8lx)\n", role, pin, length);
+    return verifyEntry("CP11TokenIAS::VerifyPinRole", role, pin, length);
+}
+
+bool CPinDialogs::verifyEntry(const char* name, unsigned long role, const uint8_t* pin, uint64_t length)
+{
+    // The thread is cancelled some seconds after its dialog has ended; that must not leave the card verified.
+    const CTNoCancel untilTheCardIsSafe;
+
+    // The dialog confirms a remembered PIN by sending no value.
+    CPinCache& cache = m_login.GetPinCache();
+    const bool isRemembered = length == 0 && (m_activeOperation & UI_PIN_PP_FLAG_CACHE_VALID);
+
+    const auto verify = [&] {
+        Require(IsValidRole(role), CKR_DATA_INVALID);
+        const CSecureBytes value = isRemembered ? cache.GetPin() : CSecureBytes(pin, pin + length);
+        CTokenAuthenticator authenticator(&m_token, m_card);
+        static_cast<void>(authenticator.Init(role, value.data(), value.size(), false)); // the worker refuses it then
+        const CAuthenticatorWorker verification(authenticator, true);
+    };
+    const CK_RV failure = GetFailureOf([&] { RunLoggingFailure(name, verify); });
+    if (isRemembered && failure != CKR_OK)
+        cache.clearPinCache();
+    LogLeave("%s( %s )\n", name, TrueFalse(failure == CKR_OK));
+    return failure == CKR_OK;
+}
+
+bool CPinDialogs::IsPresent()
+{
+    CCardConnection* connection = m_card.GetConnection();
+    if (connection == nullptr)
+        return false;
+    const bool isPresent = connection->GetCardStatus() == CARD_STATUS_PRESENT;
+    if (!isPresent)
+        LogPrint(LOG_WARNING, "Token not present!\n");
+    return isPresent;
+}

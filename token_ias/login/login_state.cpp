@@ -1,0 +1,69 @@
+#include "token_ias/login/login_state.h"
+
+#include "pkcs11/slots/session.h"
+#include "token/card_token.h"
+#include "token/require.h"
+#include "token_ias/card/card_access.h"
+
+CLoginState::CLoginState(CP11CardToken& token, CCardAccess& card)
+    : m_token(token), m_card(card), m_authenticator(nullptr, card), m_pinCache(token, card)
+{}
+
+void CLoginState::Initialize()
+{
+    m_authenticator.SetToken(&m_token);
+    if (CTokenAuthenticator* cached = m_pinCache.GetAuthenticator())
+        cached->SetToken(&m_token);
+}
+
+void CLoginState::Finalize()
+{
+    CTokenAuthenticator* cached = m_pinCache.GetAuthenticator();
+    GetFailureOf([&] {
+        m_authenticator.DeAuthenticate(true);
+        if (cached != nullptr)
+            cached->DeAuthenticate(false);
+    });
+    for (CTokenAuthenticator* authenticator : {&m_authenticator, cached}) {
+        if (authenticator != nullptr) {
+            authenticator->Clear();
+            authenticator->SetToken(nullptr);
+        }
+    }
+}
+
+bool CLoginState::IsEmulated() const { return m_token.GetBool(CKA_CUSTOM_EMULATE_SESSION_USER); }
+
+void CLoginState::EndLogin(bool allRoles)
+{
+    const CK_RV failure = GetFailureOf([&] { m_authenticator.DeAuthenticate(allRoles); });
+    ForgetLogin();
+    Require(failure == CKR_OK, failure);
+}
+
+void CLoginState::ForgetLogin()
+{
+    m_authenticator.Clear();
+    // In whichever session it was given: used after a change, it would cost the administrator's PIN a try.
+    for (CP11Session* session : m_token.GetSessions())
+        session->SetEncryptedPin(nullptr, 0);
+    if (IsEmulated()) {
+        m_token.SetBool(CKA_CUSTOM_EMULATE_SESSION_USER, CK_FALSE);
+        LogPrint(LOG_INFO, "Emulated session as 'CKU_USER' -> CLEAR!\n");
+    }
+}
+
+void CLoginState::deauthenticateSigPin()
+{
+    GetFailureOf([&] {
+        CMDWrapper wrapper = m_card.MakeDialogWrapper();
+        if (!wrapper.AuthenticatedStatus(ROLE_3))
+            return;
+        if (wrapper.DeauthenticateRolePin(ROLE_3, true))
+            LogPrint(LOG_INFO, "MD_ROLE_3 deathenticated.\n");
+        else
+            LogPrint(LOG_ERROR, "MD_ROLE_3 not deathenticated.\n");
+    });
+}
+
+void CLoginState::updateTokenPinInfo() { m_card.updateTokenPinInfo(GetRole() != ROLE_UNDEFINED); }

@@ -1,0 +1,128 @@
+#include "token_ias/login/token_authenticator.h"
+
+#include "token/card_token.h"
+#include "token/pin_protection.h"
+#include "token/require.h"
+#include "token_ias/card/card_access.h"
+
+namespace {
+
+void RequireRole(unsigned long role, CK_RV code)
+{
+    Require(IsValidRole(role), code, "Invalid  role (0x%.8lx)\n", role);
+}
+
+CK_RV GetVerificationFailure(unsigned long error, bool isSessionPin)
+{
+    switch (error) {
+    case CKR_FUNCTION_CANCELED: // the dialog of a first change
+        return isSessionPin ? CKR_GENERAL_ERROR : CKR_FUNCTION_CANCELED;
+    case kScardInvalidChv:
+        return CKR_PIN_LEN_RANGE;
+    case kScardWrongChv:
+        return CKR_PIN_INCORRECT;
+    case kScardChvBlocked:
+        return CKR_PIN_LOCKED;
+    default:
+        return CKR_GENERAL_ERROR;
+    }
+}
+
+} // namespace
+
+CTokenAuthenticator::CTokenAuthenticator(CP11CardToken* token, CCardAccess& card) : m_token(token), m_card(&card)
+{
+    LogEnter("CTokenAuthenticator::CTokenAuthenticator(%p)\n", static_cast<void*>(token));
+    LogLeave("CTokenAuthenticator::CTokenAuthenticator( )\n");
+}
+
+CTokenAuthenticator::~CTokenAuthenticator()
+{
+    LogEnter("CTokenAuthenticator::~CTokenAuthenticator()\n");
+    Clear();
+    LogLeave("CTokenAuthenticator::~CTokenAuthenticator( )\n");
+}
+
+bool CTokenAuthenticator::Init(unsigned long role, const uint8_t* pin, size_t length, bool isSessionPin)
+{
+    LogEnter("CTokenAuthenticator::Init(0x%.8lx,%p,0x%.8lx,%s)\n", role, pin, length, TrueFalse(isSessionPin));
+    const CK_RV failure = GetFailureOf([&] {
+        RequireRole(role, CKR_ARGUMENTS_BAD);
+        Require(pin != nullptr && length != 0, CKR_ARGUMENTS_BAD, "Invalid PIN value (%p,0x%.8lx)\n", pin, length);
+        Clear();
+        m_encryptedPin = EncryptPin(pin, length);
+        Require(HasPin(), CKR_GENERAL_ERROR, "PIN encryption failed!\n");
+        m_role = role;
+        m_isSessionPin = isSessionPin;
+    });
+    LogLeave("CTokenAuthenticator::Init( )\n");
+    return failure == CKR_OK;
+}
+
+void CTokenAuthenticator::Clear()
+{
+    LogEnter("CTokenAuthenticator::Clear()\n");
+    if (m_isSessionPin && m_token != nullptr)
+        GetFailureOf([&] { m_card->MakeDialogWrapper().InvalidateRoleSessionPin(m_role); });
+    m_role = ROLE_UNDEFINED;
+    m_encryptedPin = CSecureBytes();
+    m_isSessionPin = false;
+    m_refusal = CKR_OK;
+    LogLeave("CTokenAuthenticator::Clear( )\n");
+}
+
+CSecureBytes CTokenAuthenticator::GetPin() const
+{
+    CSecureBytes pin = DecryptPin(m_encryptedPin.data(), m_encryptedPin.size());
+    Require(!pin.empty(), CKR_GENERAL_ERROR, "PIN decryption failed!\n");
+    return pin;
+}
+
+void CTokenAuthenticator::requireToken() const
+{
+    Require(m_token != nullptr, CKR_DATA_INVALID, "Invalid token (%p)\n", static_cast<void*>(m_token));
+}
+
+void CTokenAuthenticator::Authenticate(bool verify)
+{
+    CLogFrame("CTokenAuthenticator::Authenticate", "%s", verify ? "verify" : "").Run([&] {
+        CMDWrapper wrapper = m_card->MakeDialogWrapper();
+        requireToken();
+        RequireRole(m_role, CKR_DATA_INVALID);
+        Require(HasPin(), CKR_DATA_INVALID, "Invalid data (%p,,0x%.8lx)\n", m_encryptedPin.data(),
+                m_encryptedPin.size());
+        Require(m_refusal == CKR_OK, m_refusal);
+        if (verify && (wrapper.AuthenticatedStatus(ROLE_USER) || wrapper.AuthenticatedStatus(ROLE_ADMIN)))
+            throw CP11Exception(CKR_USER_ALREADY_LOGGED_IN);
+        sendPin(wrapper);
+    });
+}
+
+void CTokenAuthenticator::sendPin(CMDWrapper& wrapper)
+{
+    const CSecureBytes pin = GetPin();
+    const bool secureMessaging = !m_card->HasException(CKF_EX_NO_SM_PIN_VERIFY);
+    // The wrapper tells the tries only when the PIN itself was refused. A refused mutual authentication has the same
+    // error, and a PIN that is blocked already is not sent at all; neither says anything about the held value.
+    constexpr uint8_t kUntold = 0;
+    uint8_t tries = kUntold;
+    if (m_isSessionPin ? wrapper.AuthenticateRoleSessionPin(m_role, pin.data(), pin.size())
+                       : wrapper.AuthenticateRolePin(m_role, pin.data(), pin.size(), &tries, secureMessaging))
+        return;
+
+    const CK_RV failure = GetVerificationFailure(wrapper.GetLastError(), m_isSessionPin);
+    if ((m_isSessionPin || tries != kUntold) && (failure == CKR_PIN_INCORRECT || failure == CKR_PIN_LOCKED))
+        m_refusal = failure;
+    throw CP11Exception(failure);
+}
+
+void CTokenAuthenticator::DeAuthenticate(bool all)
+{
+    CLogFrame("CTokenAuthenticator::DeAuthenticate", "%s", all ? "all" : "current").Run([&] {
+        CMDWrapper wrapper = m_card->MakePlainWrapper();
+        requireToken();
+        for (unsigned long role = ROLE_USER; role <= ROLE_7; ++role)
+            if (all ? wrapper.AuthenticatedStatus(role) : role == m_role)
+                Require(wrapper.DeauthenticateRolePin(role, true), CKR_DEVICE_ERROR);
+    });
+}

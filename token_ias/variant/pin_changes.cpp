@@ -1,0 +1,17 @@
+/// Cards without default PINs and without an administrator key: every PIN is set with the PIN that unblocks it.
+#include "token_ias/variant/pin_changes.h"
+
+#include "token_ias/admin/pin_initialisation.h"
+
+void askForFirstPin(CPinInitialisation& operation, unsigned long flags)
+{
+    operation.newPin = operation.AskForNewPin(operation.role, flags);
+}
+
+void writeFirstPin(CPinInitialisation& operation) { unblockPin(operation); }
+
+void unblockPin(CPinInitialisation& operation) { operation.Unblock(operation.GetUnblockingPin()); }
+
+void replaceAdminKey(CPinOperation&, unsigned long, const CSecureBytes&) {}
+
+void afterPinPadChange(CPinOperation&, unsigned long) {}
