@@ -40,6 +40,11 @@ public:
     /// Whether the token has a protected authentication path.
     bool HasPinPad() const;
 
+    /// Gives the manager the PIN pad, when the token has one. The result is MD_PIN_FLAG_PINPAD then, else 0.
+    [[nodiscard]] unsigned long AttachPinPad(CUIPinManager& manager);
+    /// Has the card check each entry of this role's PIN while the dialog is still open.
+    void AttachVerifier(CUIPinManager& manager, unsigned long role);
+
     // --- the change of a PIN that still has its first value; the caller holds the card
 
     /// Only asks for the old and the new PIN; a PIN pad changes it at once. The result is that of the dialog.
@@ -90,7 +95,6 @@ private:
     CK_RV runDialog(const char* name, CUIPinManager* manager, unsigned long role, unsigned long flags,
                     const uint8_t* data, const unsigned long* length,
                     const std::function<void(dialog_request&)>& steps);
-    void describeToken(dialog_request& request);
     void setLanguageAndTimeout(dialog_request& request) const;
     void usePinPad(dialog_request& request, std::optional<unsigned long> unblockRole = {});
     void chooseProvider(dialog_request& request) const;

@@ -41,6 +41,8 @@ public:
 
     /// Null in an edition without a cache.
     CTokenAuthenticator* GetAuthenticator() { return m_authenticator ? &*m_authenticator : nullptr; }
+    /// Empty when none is held. Knows nothing of the limits.
+    [[nodiscard]] CSecureBytes GetPin() const;
 
     /// The PIN has just been entered: its uses, or its time, begin anew.
     void RestartCount();

@@ -5,6 +5,7 @@
 #include "pkcs11/api/cryptoki.h"
 
 class CCardAccess;
+class CMDWrapper;
 class CP11CardToken;
 
 /// Empty, or holding a role (1 to 7) and usually its PIN; an emulated login holds a role alone. Failures are thrown as
@@ -47,6 +48,7 @@ public:
 
 private:
     void requireToken() const;
+    void sendPin(CMDWrapper& wrapper);
 
     CP11CardToken* m_token;
     CCardAccess* m_card;
