@@ -1,10 +1,11 @@
 # One folder, one library. A room takes in every source file of its folder, so that a new file needs no list. A
 # subfolder with a CMakeLists.txt is a target of its own.
 
-# talvo_room(name [EXCEPT file...] [LIBS library...]): the static library of this folder, without the files that are a
-# target of their own.
+# talvo_room(name [OBJECT] [EXCEPT file...] [LIBS library...]): the static library of this folder, without the files that are a
+# target of their own. Files that replace those of a variant/ folder need OBJECT: the linker would pass over a library.
+# Objects are not passed on, so each deliverable names such a room itself.
 function(talvo_room name)
-  cmake_parse_arguments(ROOM "" "" "EXCEPT;LIBS" ${ARGN})
+  cmake_parse_arguments(ROOM "OBJECT" "" "EXCEPT;LIBS" ${ARGN})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
   list(TRANSFORM ROOM_EXCEPT PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/)
   list(REMOVE_ITEM sources ${ROOM_EXCEPT})
@@ -13,8 +14,12 @@ function(talvo_room name)
     get_filename_component(other ${other} DIRECTORY)
     list(FILTER sources EXCLUDE REGEX "^${other}/")
   endforeach()
+  set(kind STATIC)
+  if(ROOM_OBJECT)
+    set(kind OBJECT)
+  endif()
   if(sources)
-    add_library(${name} STATIC ${sources})
+    add_library(${name} ${kind} ${sources})
     target_link_libraries(${name} PUBLIC ${ROOM_LIBS})
   else()
     add_library(${name} INTERFACE)

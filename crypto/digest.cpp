@@ -8,8 +8,6 @@
 #include <mbedtls/oid.h>
 #include <new>
 
-namespace {
-
 /// DigestInfo ::= SEQUENCE { SEQUENCE { OBJECT IDENTIFIER, NULL }, OCTET STRING }, short enough for one-byte lengths.
 uint64_t WriteDigestInfo(mbedtls_md_type_t type, const uint8_t* digest, uint8_t length, uint8_t* output)
 {
@@ -30,8 +28,6 @@ uint64_t WriteDigestInfo(mbedtls_md_type_t type, const uint8_t* digest, uint8_t 
     }
     return sizeof head + oidLength + sizeof middle + length;
 }
-
-} // namespace
 
 mbedtls_md_type_t GetMbedTlsDigest(uint64_t type)
 {

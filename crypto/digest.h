@@ -37,6 +37,9 @@ enum digest_state : uint64_t
 /// What mbed TLS calls a digest type; MBEDTLS_MD_NONE for any other number.
 mbedtls_md_type_t GetMbedTlsDigest(uint64_t type);
 
+/// Writes the DER form of a digest that PKCS#1 v1.5 signs, when there is an output, and returns its length.
+uint64_t WriteDigestInfo(mbedtls_md_type_t type, const uint8_t* digest, uint8_t length, uint8_t* output);
+
 class CDigest
 {
 public:

@@ -6,6 +6,7 @@
 class CRandom
 {
 public:
-    /// False without a buffer, for no bytes, and when the system gives none: look at the result.
+    /// False without a buffer, and when the system gives none: look at the result. The newer generation also refuses to
+    /// draw no bytes.
     [[nodiscard]] static bool GenerateRandom(void* buffer, uint64_t length);
 };

@@ -7,6 +7,7 @@
 #include "pkcs11/api/init_args.h"
 #include "pkcs11/api/log_frame.h"
 #include "pkcs11/api/padded_text.h"
+#include "pkcs11/generation.h"
 #include "pkcs11/reader_channel.h"
 #include "pkcs11/slots/slot.h"
 #include "pkcs11/slots/token.h"
@@ -181,7 +182,7 @@ void CP11Manager::GetInfo(CK_INFO* pInfo) const
         SetPaddedText(pInfo->manufacturerID, kEdition.manufacturer);
         pInfo->flags = 0;
         SetPaddedText(pInfo->libraryDescription, kEdition.libraryDescription);
-        pInfo->libraryVersion = kCryptokiVersion;
+        pInfo->libraryVersion = kPkcs11Generation.libraryVersion;
     });
 }
 

@@ -1,10 +1,10 @@
 #include "uipinprovider/main_app.h"
 
-#include "common/log/log_from_config.h"
-#include "common/log/logger.h"
+#include "common/log/log.h"
 #include "editions/edition.h"
 #include "uipinprovider/comm_ui_pin_manager.h"
 #include "uipinprovider/pin_dialog.h"
+#include "uipinprovider/program_log.h"
 
 #include <cstdlib>
 #include <string>
@@ -21,9 +21,9 @@ constexpr const char* kCustomer = "MD"; // the only one
 
 } // namespace
 
-wxMainApp::wxMainApp() : m_logger(InitLogFromConfig(kEdition.configPath, "LogP11PinProvider"))
+wxMainApp::wxMainApp()
 {
-    g_pLogger = m_logger.get();
+    OpenProgramLog();
     LogPrint(LOG_INFO, "**** START %s v [%s] ****\n", kEdition.moduleName, kVersion);
     LogEnter("wxMainApp::wxMainApp()\n");
     setenv("GDK_GL", "disable", 0); // looking for OpenGL takes longer than the rest of the start
@@ -35,7 +35,7 @@ wxMainApp::~wxMainApp()
     LogEnter("wxMainApp::~wxMainApp()\n");
     LogLeave("wxMainApp::~wwxMainApp( )\n");
     LogPrint(LOG_INFO, "**** STOP %s v [%s] ****\n", kEdition.moduleName, kVersion);
-    g_pLogger = nullptr;
+    CloseProgramLog();
 }
 
 void wxMainApp::OnInitCmdLine(wxCmdLineParser& parser)

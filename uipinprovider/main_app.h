@@ -1,10 +1,7 @@
 /// The PIN-entry program: started by a card module for one conversation.
 #pragma once
 
-#include <memory>
 #include <wx/app.h>
-
-class CLogger;
 
 /// The only event loop is the dialog's own; the toolkit's main loop never runs.
 class wxMainApp : public wxApp
@@ -20,7 +17,6 @@ public:
     int OnExit() override;
 
 private:
-    std::unique_ptr<CLogger> m_logger;
     long m_caller = 0; // the card module's process
     wxString m_customer;
 };

@@ -1,6 +1,7 @@
 #include "common/bytes/blob.h"
 
 #include <cstring>
+#include <cwchar>
 
 namespace {
 
@@ -157,6 +158,11 @@ bool CBlob::InsertString(const char* text, int64_t position)
 bool CBlob::InsertWideString(const uint16_t* text, int64_t position)
 {
     return text != nullptr && (*text == 0 || InsertRun(text, CountUnits(text) * sizeof *text, position));
+}
+
+bool CBlob::InsertWideText(const wchar_t* text, int64_t position)
+{
+    return text != nullptr && (*text == 0 || InsertRun(text, wcslen(text) * sizeof *text, position));
 }
 
 uint8_t* CBlob::Resize(uint32_t size)

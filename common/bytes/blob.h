@@ -28,6 +28,7 @@ public:
     explicit CBlob(uint64_t value) { SetUInt64(value); }
     CBlob(const char* text) { SetString(text); }
     explicit CBlob(const uint16_t* text) { SetWideString(text); }
+    explicit CBlob(const wchar_t* text) { InsertWideText(text); }
     CBlob(const void* data, uint32_t length, bool copy) { SetData(data, length, copy); }
     virtual ~CBlob() = default;
 
@@ -56,6 +57,7 @@ public:
     const char* GetString();
     /// The same, but null when the contents are not text.
     const char* GetText();
+    const char* GetCString() { return GetText(); } // its name in the older generation
 
     uint8_t* InsertSpace(uint32_t size, int64_t position = -1);
     bool InsertData(const void* data, uint32_t size, int64_t position = -1);
@@ -65,6 +67,8 @@ public:
     bool InsertUInt64(uint64_t value, int64_t position = -1) { return InsertData(&value, sizeof value, position); }
     bool InsertString(const char* text, int64_t position = -1);
     bool InsertWideString(const uint16_t* text, int64_t position = -1);
+    /// Characters of four bytes.
+    bool InsertWideText(const wchar_t* text, int64_t position = -1);
 
     uint8_t* Resize(uint32_t size);
     /// Side -1 fills before the contents, 1 after them, any other on both sides.
@@ -76,7 +80,8 @@ public:
     void MakeLower();
     bool ReplaceByte(uint8_t from, uint8_t to);
     bool Replace(const char* find, const char* replacement);
-    /// By characters when the contents look like UCS-4 or UTF-16 text, else by bytes.
+    /// By characters when the contents look like UCS-4 or UTF-16 text, else by bytes; in the older generation always by
+    /// bytes.
     void Reverse();
     static void ReverseBytes(void* buffer, uint64_t count) { ::ReverseBytes(buffer, count); }
 
@@ -116,6 +121,8 @@ public:
     void HexDump() const;
 
 private:
+    static const int kLongestFormatted; // in characters
+
     void Adopt(CByteBlock& next);
     bool InsertRun(const void* data, uint64_t size, int64_t position);
     template <typename Test>

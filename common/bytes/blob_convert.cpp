@@ -9,7 +9,6 @@
 
 namespace {
 
-constexpr int kLongestFormatted = 8191;
 constexpr const char* kHex0xSeparators = " ,\r\n";
 
 bool IsAllHex(const void* data, uint32_t length, const char* separators, bool prefixed)
@@ -62,15 +61,11 @@ bool CBlob::InsertFormatV(int64_t position, const char* format, va_list args)
     return text.FormatV(format, args) && InsertString(reinterpret_cast<const char*>(text.GetData()), position);
 }
 
-bool CBlob::IsUtf8Text(const void* data, uint32_t length) { return ::IsUtf8Text(data, length); }
-
 bool CBlob::IsHexText(const void* data, uint32_t length) { return IsAllHex(data, length, kHexSeparators, false); }
 
 bool CBlob::IsHex0xText(const void* data, uint32_t length) { return IsAllHex(data, length, kHex0xSeparators, true); }
 
 bool CBlob::IsUtf16Text(const void* data, uint32_t length) { return ::IsUtf16Text(data, length, EZeroUnit::Control); }
-
-bool CBlob::IsUcs4Text(const void* data, uint32_t length) { return ::IsUcs4Text(data, length); }
 
 bool CBlob::IsFormat(int format) const
 {

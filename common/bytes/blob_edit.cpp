@@ -90,14 +90,3 @@ bool CBlob::Replace(const char* find, const char* replacement)
     Adopt(next);
     return true;
 }
-
-void CBlob::Reverse()
-{
-    if (GetLength() == 0 || !MakeOwned())
-        return;
-    const uint32_t unit = IsFormat(BLOB_FORMAT_UCS4) ? 4 : IsFormat(BLOB_FORMAT_UTF16) ? 2 : 1;
-    const uint32_t size = GetLength() - GetLength() % unit;
-    ReverseBytes(GetData(), size);
-    for (uint32_t i = 0; unit > 1 && i < size; i += unit)
-        ReverseBytes(GetData() + i, unit);
-}

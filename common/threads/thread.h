@@ -28,6 +28,13 @@ public:
     /// destructors wait too.
     bool Wait(uint64_t timeout);
 
+    /// Waits for the end, and cancels the thread when it has not ended in time.
+    void WaitOrCancel(uint64_t timeout)
+    {
+        if (Wait(timeout) && IsRunning())
+            Terminate();
+    }
+
     /// Cancels the thread and joins it.
     bool Terminate();
 

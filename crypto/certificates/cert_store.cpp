@@ -1,6 +1,8 @@
 #include "crypto/certificates/cert_store.h"
 
 #include "crypto/asn/asn_reader.h"
+#include "crypto/certificates/x509.h"
+#include "crypto/generation.h"
 
 #include <cstring>
 
@@ -11,11 +13,13 @@ constexpr const char* kSignedData = "1.2.840.113549.1.7.2";
 
 bool IsStore(const asn_msroots_store* store) { return store != nullptr && store->magic == kAsnStoreMagic; }
 
-/// Adds a copy at the end, unless the same is there; -1 on lack of memory.
+/// Adds a copy at the end, unless the same is there or the store takes none of its kind; -1 on lack of memory.
 int Add(asn_msroots_store* store, const asn_node* certificate)
 {
     if (asn_node_count_equal(store->certificates.get(), certificate) > 0)
         return 0;
+    if (const int isRoot = kCryptoGeneration.storesOnlyRoots ? asn_x509_is_root(certificate) : 1; isRoot != 1)
+        return isRoot;
     asn_node* copy = asn_node_clone(certificate);
     if (copy == nullptr)
         return -1;
@@ -82,9 +86,8 @@ int asn_msroots_store_init(const void* data, uint64_t length, asn_msroots_store*
     if (data == nullptr)
         return 0;
 
-    // A card file may be longer than what it holds.
     CBerElement element;
-    if (!ReadBerElement(data, length, &element))
+    if (!ReadBerElement(data, length, &element) || (element.size != length && !kCryptoGeneration.allowsBytesAfterStore))
         return -1;
     const asn_node_ptr file(asn_parse(data, element.size));
     return Read(file.get(), *store) ? 0 : -1;

@@ -17,6 +17,9 @@ enum key_operation : uint64_t
     KEY_OP_DECRYPT = 0x1004,
     /// With signing or decryption: hash and arrange the data, and leave the private key's part to the card.
     KEY_OP_PREPARE_ONLY = 0x80000000,
+    /// With RSA, for a card that only raises a block to its exponent: make the whole block, or take it apart.
+    KEY_OP_PADDING_ONLY = 0x40000000,
+    KEY_OP_EXTERNAL = KEY_OP_PADDING_ONLY,
 };
 
 /// The last byte adds the digest that the key computes itself: a `digest_type`. Without one the data is used as it is.
@@ -119,6 +122,7 @@ protected:
     uint64_t GetScheme() const { return m_mechanism & ~uint64_t{0xFF}; }
     uint64_t GetDigestType() const { return m_mechanism & 0xFF; }
     bool IsPrepareOnly() const { return (m_operation & KEY_OP_PREPARE_ONLY) != 0; }
+    bool IsPaddingOnly() const { return (m_operation & KEY_OP_PADDING_ONLY) != 0; }
 
     CSecureBytes m_output;
 

@@ -57,6 +57,14 @@ private:
     /// An output as long as the modulus: the message at its end, behind zeros, or at its start.
     void FillOutput(const key_message& message, bool atEnd);
 
+    // The operations with KEY_OP_PADDING_ONLY, which leave the RSA operation to the card.
+    void EncodeForSigning(const key_message& message);
+    void VerifyEncoding(const key_message& message);
+    void EncodeForEncryption(const key_message& message);
+    void DecodeDecrypted(const key_message& message);
+    /// Of the modulus when it is set. Its first byte need not be full.
+    uint64_t GetTrueModulusBits() const;
+
     context_ptr m_rsa;
     uint64_t m_modulusBits = 0;
 };

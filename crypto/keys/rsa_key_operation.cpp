@@ -46,6 +46,8 @@ void CRSA::Sign(const key_message& message)
     FillOutput(message, raw);
     if (IsPrepareOnly())
         return;
+    if (IsPaddingOnly())
+        return EncodeForSigning(message);
     uint8_t* output = m_output.data();
     int failed = 0;
     if (raw) {
@@ -73,6 +75,8 @@ void CRSA::Verify(const key_message& message)
         return;
     }
     Require(message.length <= m_output.size(), KEY_DATA_LEN_RANGE);
+    if (IsPaddingOnly())
+        return VerifyEncoding(message);
     const mbedtls_md_type_t digest = SetPadding(message);
     Require(mbedtls_rsa_pkcs1_verify(m_rsa.get(), FillRandomForMbedTls, nullptr, MBEDTLS_RSA_PUBLIC, digest,
                                      static_cast<unsigned>(message.length), message.data, signature) == 0,
@@ -81,6 +85,8 @@ void CRSA::Verify(const key_message& message)
 
 void CRSA::Encrypt(const key_message& message)
 {
+    if (IsPaddingOnly() && GetScheme() == KEY_MECH_RSA_PKCS1)
+        return EncodeForEncryption(message);
     int failed = 0;
     if (GetScheme() == KEY_MECH_RSA_RAW) {
         FillOutput(message, true);
@@ -101,6 +107,8 @@ void CRSA::Decrypt(const key_message& message)
         return FillOutput(message, false);
 
     Require(message.length == GetKeyBytes(), KEY_DATA_LEN_RANGE);
+    if (IsPaddingOnly())
+        return DecodeDecrypted(message);
     m_output.assign(GetKeyBytes(), 0);
     size_t length = m_output.size();
     int failed = 0;

@@ -3,6 +3,7 @@
 
 #include "common/log/log.h"
 #include "pkcs11/api/cryptoki.h"
+#include "pkcs11/api/log_style.h"
 
 #include <cstddef>
 #include <cstdio>
@@ -29,7 +30,7 @@ private:
         else if constexpr (std::is_same_v<T, CK_BBOOL>)
             Append("%sCK_%s", comma, TrueFalseCapitals(value));
         else
-            Append("%s0x%.8lx", comma, static_cast<unsigned long>(value));
+            Append("%s0x%.8lx", comma, static_cast<unsigned long>(value) & kLogStyle.argumentMask);
     }
 
     template <typename... Values>

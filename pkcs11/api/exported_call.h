@@ -43,6 +43,6 @@ CK_RV RunExported(const char* name, Which locks, const Work& work, Args... args)
     Locks held(locks);
     CK_RV rv = GetResult(work);
     if (IsLogging())
-        LogLeave("%s( 0x%.8lx ) [ %s ]\n", name, rv, GetCkrName(rv));
+        LogLeave(kLogStyle.exportedResult, name, rv, GetCkrName(rv));
     return rv;
 }

@@ -4,6 +4,7 @@
 
 #include "common/log/log.h"
 #include "pkcs11/api/const_tables.h"
+#include "pkcs11/api/log_style.h"
 #include "pkcs11/api/p11_exception.h"
 
 #include <cstdio>
@@ -84,12 +85,14 @@ public:
     // For the few methods whose last line names another one; readers of logs search for these texts.
     CLogFrame& ReturnsAs(const char* method)
     {
-        m_return = method;
+        if (kLogStyle.misnamesMethods)
+            m_return = method;
         return *this;
     }
     CLogFrame& FailsAs(const char* method)
     {
-        m_failure = method;
+        if (kLogStyle.misnamesMethods)
+            m_failure = method;
         return *this;
     }
 

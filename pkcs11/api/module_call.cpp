@@ -1,7 +1,6 @@
 #include "pkcs11/api/module_call.h"
 
 #include "common/linux/forked_child.h"
-#include "common/log/logger.h"
 #include "pkcs11/api/cryptoki.h"
 
 #include <unistd.h>
@@ -11,7 +10,6 @@ namespace {
 std::atomic<int> g_callsInside{0};
 std::atomic<bool> g_isShut{false};
 thread_local int t_callsInside = 0;
-CLogger* g_logger = nullptr;
 
 /// Lets no new calls in and waits for the others, who have little to do after C_Finalize. False when there still are
 /// some after half a second.
@@ -53,24 +51,15 @@ CModuleCall::~CModuleCall()
     --g_callsInside;
 }
 
-void OpenModuleLog(std::unique_ptr<CLogger> log, const char* name, const char* version)
-{
-    g_logger = log.release();
-    g_pLogger = g_logger;
-    LogPrint(LOG_INFO, "%s v.%s - DLL_PROCESS_ATTACH\n", name, version);
-}
-
-void DetachModule(const char* name, void (*freeGlobals)())
+void DetachModule(void (*logUnloading)(), void (*freeGlobals)(), void (*closeLog)())
 {
     if (t_callsInside > 0)
         return; // a signal handler ends the program, perhaps: who knows in what state
+    logUnloading();
     g_bUnloading = 1;
     C_Finalize(nullptr);
     if (!ShutModule())
         return; // whoever is still inside needs everything
     freeGlobals();
-    LogPrint(LOG_INFO, "%s - DLL_PROCESS_DETACH\n", name);
-    g_pLogger = nullptr;
-    delete g_logger; // closes it
-    g_logger = nullptr;
+    closeLog();
 }

@@ -1,10 +1,6 @@
 /// Who is inside a loaded module: its load and unload hooks, and those who fork, must know.
 #pragma once
 
-#include <memory>
-
-class CLogger;
-
 /// One call of an exported function, from its first line to its last. Programs end with threads inside the module: the
 /// unload hook lets them out before it takes the globals away.
 class CModuleCall
@@ -27,10 +23,8 @@ private:
 /// Set while the unload hook runs.
 extern int g_bUnloading;
 
-/// For the load hook: the log that the settings ask for, or null.
-void OpenModuleLog(std::unique_ptr<CLogger> log, const char* name, const char* version);
-/// All that the unload hook does.
-void DetachModule(const char* name, void (*freeGlobals)());
+/// All that the unload hook does, with the module's own first and last steps.
+void DetachModule(void (*logUnloading)(), void (*freeGlobals)(), void (*closeLog)());
 
 /// Each module's own. In a child process the locks may have owners that exist no more, and connections are the
 /// parent's. There the module begins with new objects, as if it had never been initialised, and leaves the old ones

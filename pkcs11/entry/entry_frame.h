@@ -12,21 +12,17 @@ enum class EEntryLocks
     Token,  // slots and tokens stay as they are for the whole call
 };
 
-/// The one place that decides the order of the module's locks: the global mutex, then the manager lock.
-class CEntryLocks
+class CGlobalLock
 {
 public:
-    explicit CEntryLocks(EEntryLocks locks)
+    explicit CGlobalLock(EEntryLocks)
     {
         if (g_pP11Mutex != nullptr)
             m_mutex.emplace(*g_pP11Mutex);
-        if (locks == EEntryLocks::Token)
-            m_manager.emplace(g_pP11Manager);
     }
 
 private:
     std::optional<CTMutexLocker> m_mutex;
-    std::optional<CP11ManagerLocker> m_manager;
 };
 
 inline void RequireManager()
@@ -35,8 +31,15 @@ inline void RequireManager()
         throw CP11Exception(CKR_GENERAL_ERROR);
 }
 
+/// The one place that decides the order of the module's locks: the global mutex, then the manager lock.
 template <typename Work, typename... Args>
 CK_RV RunEntry(const char* name, EEntryLocks locks, const Work& work, Args... args)
 {
-    return RunExported<CEntryLocks>(name, locks, work, args...);
+    const auto lockedWork = [&] {
+        std::optional<CP11ManagerLocker> managerLock;
+        if (locks == EEntryLocks::Token)
+            managerLock.emplace(g_pP11Manager);
+        return work();
+    };
+    return RunExported<CGlobalLock>(name, locks, lockedWork, args...);
 }

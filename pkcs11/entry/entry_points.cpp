@@ -2,6 +2,7 @@
 
 #include "pkcs11/api/function_list.h"
 #include "pkcs11/entry/entry_frame.h"
+#include "pkcs11/generation.h"
 #include "pkcs11/slots/session.h"
 #include "pkcs11/slots/slot.h"
 #include "pkcs11/slots/token.h"
@@ -30,6 +31,16 @@ CK_RV CallSession(const char* name, CK_SESSION_HANDLE hSession, Args... args)
     return RunEntry(
         name, EEntryLocks::Token, [&] { (GetSessionToken(hSession)->*Operation)(hSession, args...); }, hSession,
         args...);
+}
+
+/// For the two functions that are left from the time when a token could work in parallel with the program.
+template <auto Operation>
+CK_RV CallParallelFunction(const char* name, CK_SESSION_HANDLE hSession)
+{
+    if (kPkcs11Generation.tokenAnswersParallelFunctions)
+        return CallSession<Operation>(name, hSession);
+    return RunEntry(
+        name, EEntryLocks::Module, [] { return CKR_FUNCTION_NOT_PARALLEL; }, hSession);
 }
 
 template <auto Operation, typename... Args>
@@ -112,7 +123,7 @@ CK_RV C_WaitForSlotEvent(CK_FLAGS flags, CK_SLOT_ID_PTR pSlot, CK_VOID_PTR pRese
         return CKR_GENERAL_ERROR;
     const bool isPoll = flags != 0; // would fill the log
     if (!isPoll)
-        LogPrint(LOG_ENTER, "C_WaitForSlotEvent(0x%.8lx,%p,%p)\n", flags, static_cast<void*>(pSlot), pReserved);
+        LogPrint(LOG_ENTER, "%s(%s)\n", __func__, CArgumentText(flags, pSlot, pReserved).Get());
     std::optional<CLogIndent> indent;
     if (!isPoll)
         indent.emplace();
@@ -120,12 +131,13 @@ CK_RV C_WaitForSlotEvent(CK_FLAGS flags, CK_SLOT_ID_PTR pSlot, CK_VOID_PTR pRese
         RequireManager();
         g_pP11Manager->WaitForSlotEvent(flags, pSlot, pReserved);
     });
-    indent.reset();
-    constexpr char kResult[] = "C_WaitForSlotEvent( 0x%.8lx ) [ %s ]\n";
+    if (!kLogStyle.indentsFailedWait)
+        indent.reset();
     if (rv != CKR_OK && rv != CKR_NO_EVENT)
-        LogPrint(LOG_ERROR, kResult, rv, GetCkrName(rv));
+        LogPrint(LOG_ERROR, kLogStyle.exportedResult, __func__, rv, GetCkrName(rv));
+    indent.reset();
     if (!isPoll)
-        LogPrint(LOG_LEAVE, kResult, rv, GetCkrName(rv));
+        LogPrint(LOG_LEAVE, kLogStyle.exportedResult, __func__, rv, GetCkrName(rv));
     return rv;
 }
 
@@ -469,10 +481,10 @@ CK_RV C_GenerateRandom(CK_SESSION_HANDLE hSession, CK_BYTE_PTR RandomData, CK_UL
 
 CK_RV C_GetFunctionStatus(CK_SESSION_HANDLE hSession)
 {
-    return CallSession<&CP11Token::GetFunctionStatus>(__func__, hSession);
+    return CallParallelFunction<&CP11Token::GetFunctionStatus>(__func__, hSession);
 }
 
 CK_RV C_CancelFunction(CK_SESSION_HANDLE hSession)
 {
-    return CallSession<&CP11Token::CancelFunction>(__func__, hSession);
+    return CallParallelFunction<&CP11Token::CancelFunction>(__func__, hSession);
 }

@@ -1,11 +1,11 @@
 // What happens when the module is loaded and unloaded.
 
 #include "common/linux/process_info.h"
-#include "common/log/log_from_config.h"
-#include "common/log/logger.h"
+#include "common/log/log.h"
 #include "editions/edition.h"
 #include "pkcs11/api/module_call.h"
 #include "pkcs11/entry/module_globals.h"
+#include "pkcs11/module_log.h"
 
 #include <dlfcn.h>
 
@@ -14,7 +14,7 @@ namespace {
 __attribute__((constructor)) void ModuleAttach()
 {
     InitModuleGlobals();
-    OpenModuleLog(InitLogFromConfig(kEdition.configPath), kEdition.moduleName, kEdition.moduleVersion);
+    OpenModuleLog();
 
     *g_pConfigPath = kEdition.configPath;
     Dl_info module;
@@ -27,6 +27,6 @@ __attribute__((constructor)) void ModuleAttach()
         LogPrint(LOG_INFO, "Process : %s\n", program);
 }
 
-__attribute__((destructor)) void ModuleDetach() { DetachModule(kEdition.moduleName, FreeModuleGlobals); }
+__attribute__((destructor)) void ModuleDetach() { DetachModule(LogModuleUnloading, FreeModuleGlobals, CloseModuleLog); }
 
 } // namespace

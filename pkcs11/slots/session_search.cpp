@@ -9,13 +9,14 @@ namespace {
 
 void LogTemplate(const CP11Template& wanted)
 {
-    if (!IsLogging(LOG_DEBUG))
+    const uint64_t level = kLogStyle.searchTemplateLevel;
+    if (!IsLogging(level))
         return;
     for (CAttribute* attribute : wanted.GetAttributes()) {
-        LogPrint(LOG_DEBUG, "%s : [ 0x%.8lx ( %d ) ]\n", GetCkaName(attribute->GetId()), attribute->GetSize(),
+        LogPrint(level, "%s : [ 0x%.8lx ( %d ) ]\n", GetCkaName(attribute->GetId()), attribute->GetSize(),
                  static_cast<int>(attribute->GetSize()));
         const CLogIndent deeper;
-        DumpAttributeValue(LOG_DEBUG, attribute->GetId(), wanted.GetULong(CKA_CLASS), attribute->GetValue(),
+        DumpAttributeValue(level, attribute->GetId(), wanted.GetULong(CKA_CLASS), attribute->GetValue(),
                            attribute->GetSize());
     }
 }

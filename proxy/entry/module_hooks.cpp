@@ -1,8 +1,8 @@
 // What happens when the proxy is loaded and unloaded.
 
 #include "common/bytes/path_text.h"
-#include "common/log/log_from_config.h"
-#include "common/log/logger.h"
+#include "common/log/log.h"
+#include "common/log/module_logger.h"
 #include "pkcs11/api/module_call.h"
 #include "proxy/entry/proxy_globals.h"
 
@@ -41,10 +41,13 @@ proxy_location FindLocation(const void* ownFunction)
 __attribute__((constructor)) void ModuleAttach()
 {
     // From this file only, whatever stands beside the proxy.
-    OpenModuleLog(InitLogFromConfig(kProxyConfig, "LogP11", kOptionsOfLog), kName, kVersion);
+    AttachModuleLogger(kProxyConfig, kName, kVersion, kOptionsOfLog);
     InitProxyGlobals(FindLocation(reinterpret_cast<void*>(&ModuleAttach)));
 }
 
-__attribute__((destructor)) void ModuleDetach() { DetachModule(kName, FreeProxyGlobals); }
+__attribute__((destructor)) void ModuleDetach()
+{
+    DetachModule([] {}, FreeProxyGlobals, [] { DetachModuleLogger(kName); });
+}
 
 } // namespace

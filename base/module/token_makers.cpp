@@ -1,0 +1,5 @@
+#include "pkcs11/slots/token_makers.h"
+
+const token_maker kTokenMakers[] = {
+    nullptr,
+};

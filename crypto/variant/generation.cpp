@@ -1,0 +1,6 @@
+#include "crypto/generation.h"
+
+const crypto_generation kCryptoGeneration = {
+    /*allowsBytesAfterStore=*/true,
+    /*storesOnlyRoots=*/false,
+};
