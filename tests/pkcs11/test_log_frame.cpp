@@ -13,6 +13,18 @@ TEST(LogFrame, WritesEntryAndExit)
               log.GetText());
 }
 
+TEST(LogFrame, HasOtherFormsForBooleansAndFailures)
+{
+    CRecordingLog log;
+    CLogFrame("CThing::Has").Run([] { return true; });
+    CLogFrame("CThing::Has").NamesResultBy(TrueFalse).Run([] { return false; });
+    EXPECT_THROW(CLogFrame("CThing::Open").FailsWith(kDashFailure).Run([] { throw CP11Exception(CKR_PIN_LOCKED); }),
+                 CP11Exception);
+    EXPECT_EQ("CThing::Has()\nCThing::Has( YES )\nCThing::Has()\nCThing::Has( false )\n"
+              "CThing::Open()\nCThing::Open( 0x000000a4 - CKR_PIN_LOCKED )\n",
+              log.GetText());
+}
+
 TEST(LogFrame, ReportsAFailureOnceAndThrowsItOn)
 {
     const struct
