@@ -1,9 +1,6 @@
 #include "tests/card/ias_profile.h"
 
-#include "common/bytes/hex_text.h"
-
-#include <cstdio>
-#include <variant>
+#include "tests/card/profile_fields.h"
 
 namespace {
 
@@ -24,13 +21,7 @@ constexpr size_t kSlotSize = 5; // in text, the fields of an IasKeySlot in their
 using Member = std::variant<IasEdition IasProfile::*, bool IasProfile::*, uint8_t IasProfile::*, uint16_t IasProfile::*,
                             Bytes IasProfile::*, std::string IasProfile::*, std::vector<IasKeySlot> IasProfile::*>;
 
-const struct
-{
-    const char* name;
-    Member member;
-    bool lasting; // the others only shape the contents of a new card
-    const char* meaning;
-} kFields[] = {
+const ProfileField<Member> kFields[] = {
     {"edition", &IasProfile::edition, true, "K, LX or KS: the module that the card is made for"},
     {"t0", &IasProfile::t0, true, "1: protocol T=0, not T=1"},
     {"layout", &IasProfile::layout, true, "signature PIN: 1 none, 2 without a PUK, 3 with one"},
@@ -66,93 +57,6 @@ const struct
     {"maxAdjacentChars", &IasPinProfile::maxAdjacentChars, "equal characters in a row; FF: any number"},
 };
 
-bool parse(const std::string& text, Bytes& value)
-{
-    value = FromHexText((text.size() % 2 == 1 ? "0" + text : text).c_str());
-    return !value.empty();
-}
-
-bool parse(const std::string& text, uint8_t& value)
-{
-    Bytes bytes;
-    if (!parse(text, bytes) || bytes.size() != 1)
-        return false;
-    value = bytes[0];
-    return true;
-}
-
-bool parse(const std::string& text, uint16_t& value)
-{
-    Bytes bytes;
-    if (!parse(text, bytes) || bytes.size() > 2)
-        return false;
-    value = static_cast<uint16_t>(bytes.size() == 2 ? bytes[0] << 8 | bytes[1] : bytes[0]);
-    return true;
-}
-
-/// A version with its dots, or in hexadecimal as a saved card has it.
-bool parse(const std::string& text, std::string& value)
-{
-    Bytes bytes = bytesOf(text);
-    if (text.find('.') == std::string::npos && !parse(text, bytes))
-        return false;
-    value.assign(bytes.begin(), bytes.end());
-    return true;
-}
-
-bool parse(const std::string& text, std::vector<IasKeySlot>& slots)
-{
-    Bytes bytes;
-    if (!parse(text, bytes) || bytes.size() % kSlotSize != 0)
-        return false;
-    slots.clear();
-    for (size_t i = 0; i < bytes.size(); i += kSlotSize)
-        slots.push_back({bytes[i], bytes[i + 1], bytes[i + 2], bytes[i + 3], bytes[i + 4]});
-    return true;
-}
-
-bool parse(const std::string& text, bool& value)
-{
-    uint8_t byte = 0;
-    if (!parse(text, byte) || byte > 1)
-        return false;
-    value = byte == 1;
-    return true;
-}
-
-bool parse(const std::string& text, IasEdition& value)
-{
-    constexpr struct
-    {
-        const char* name;
-        IasEdition edition;
-    } rows[] = {{"K", IasEdition::K}, {"LX", IasEdition::LX}, {"KS", IasEdition::KS}};
-    uint8_t byte = 0;
-    const bool isByte = parse(text, byte);
-    for (const auto& row : rows)
-        if (text == row.name || (isByte && byte == static_cast<uint8_t>(row.edition))) {
-            value = row.edition;
-            return true;
-        }
-    return false;
-}
-
-Bytes toBytes(const Bytes& value) { return value; }
-Bytes toBytes(uint16_t value) { return twoBytes(value); }
-Bytes toBytes(const std::string& value) { return bytesOf(value); }
-Bytes toBytes(const std::vector<IasKeySlot>& slots)
-{
-    Bytes bytes;
-    for (const IasKeySlot& slot : slots)
-        bytes += {slot.reference, slot.algorithm, slot.usage, slot.environment, slot.signatureEnvironment};
-    return bytes;
-}
-template <typename T>
-Bytes toBytes(T value)
-{
-    return {static_cast<uint8_t>(value)};
-}
-
 bool isSound(const IasProfile& profile)
 {
     return profile.layout >= 1 && profile.layout <= 3 && profile.serial.size() == 8;
@@ -162,7 +66,7 @@ bool isSound(const IasProfile& profile)
 bool setPinField(IasProfile& profile, const std::string& name, const std::string& value)
 {
     uint8_t reference = 0;
-    if (name.size() < 5 || !parse(name.substr(3, 2), reference) || reference < 0x81 || reference > 0x87)
+    if (name.size() < 5 || !parseField(name.substr(3, 2), reference) || reference < 0x81 || reference > 0x87)
         return false;
     IasPinProfile pin{"", 0x40};
     if (const auto known = profile.pins.find(reference); known != profile.pins.end())
@@ -175,7 +79,7 @@ bool setPinField(IasProfile& profile, const std::string& name, const std::string
     }
     for (const auto& field : kPinFields)
         if (name.substr(5) == std::string(".") + field.name)
-            set = parse(value, pin.*field.member);
+            set = parseField(value, pin.*field.member);
     if (set)
         profile.pins.insert_or_assign(reference, pin);
     return set;
@@ -183,45 +87,61 @@ bool setPinField(IasProfile& profile, const std::string& name, const std::string
 
 } // namespace
 
+// The table of fields finds these by the types of their arguments, so they stand outside the nameless namespace.
+
+static bool parseField(const std::string& text, std::vector<IasKeySlot>& slots)
+{
+    Bytes bytes;
+    if (!parseField(text, bytes) || bytes.size() % kSlotSize != 0)
+        return false;
+    slots.clear();
+    for (size_t i = 0; i < bytes.size(); i += kSlotSize)
+        slots.push_back({bytes[i], bytes[i + 1], bytes[i + 2], bytes[i + 3], bytes[i + 4]});
+    return true;
+}
+
+static bool parseField(const std::string& text, IasEdition& value)
+{
+    constexpr struct
+    {
+        const char* name;
+        IasEdition edition;
+    } rows[] = {{"K", IasEdition::K}, {"LX", IasEdition::LX}, {"KS", IasEdition::KS}};
+    uint8_t byte = 0;
+    const bool isByte = parseField(text, byte);
+    for (const auto& row : rows)
+        if (text == row.name || (isByte && byte == static_cast<uint8_t>(row.edition))) {
+            value = row.edition;
+            return true;
+        }
+    return false;
+}
+
+static Bytes fieldBytes(const std::vector<IasKeySlot>& slots)
+{
+    Bytes bytes;
+    for (const IasKeySlot& slot : slots)
+        bytes += {slot.reference, slot.algorithm, slot.usage, slot.environment, slot.signatureEnvironment};
+    return bytes;
+}
+
 std::vector<IasKeySlot> usualKeySlots() { return {std::begin(kSlots), std::end(kSlots)}; }
 
 bool setProfileField(IasProfile& profile, const std::string& name, const std::string& value)
 {
     if (name.compare(0, 3, "pin") == 0 && name != "pinPolicy")
         return setPinField(profile, name, value);
-    for (const auto& field : kFields)
-        if (name == field.name) {
-            IasProfile changed = profile;
-            if (!std::visit([&](auto member) { return parse(value, changed.*member); }, field.member) ||
-                !isSound(changed))
-                return false;
-            profile = changed;
-            return true;
-        }
-    return false;
+    Bytes version; // a saved card has it in hexadecimal
+    if (name == "appletVersion" && value.find('.') == std::string::npos)
+        return parseField(value, version) &&
+               setField(kFields, isSound, profile, name, {version.begin(), version.end()});
+    return setField(kFields, isSound, profile, name, value);
 }
 
-std::map<std::string, Bytes> lastingProfileFields(const IasProfile& profile)
-{
-    std::map<std::string, Bytes> fields;
-    for (const auto& field : kFields)
-        if (field.lasting)
-            fields[field.name] = std::visit([&](auto member) { return toBytes(profile.*member); }, field.member);
-    return fields;
-}
+std::map<std::string, Bytes> lastingProfileFields(const IasProfile& profile) { return lastingFields(kFields, profile); }
 
 std::string describeProfileFields()
 {
-    std::string text;
-    char line[160];
-    for (const auto& field : kFields) {
-        std::snprintf(line, sizeof line, "  %-24s %s\n", field.name, field.meaning);
-        text += line;
-    }
-    text += "  pin81 ... pin87          a PIN; its other values:\n";
-    for (const auto& field : kPinFields) {
-        std::snprintf(line, sizeof line, "  pin81.%-18s %s\n", field.name, field.meaning);
-        text += line;
-    }
-    return text;
+    return describeFields(kFields) + "  pin81 ... pin87          a PIN; its other values:\n" +
+           describeFields(kPinFields, "pin81.");
 }

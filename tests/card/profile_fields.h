@@ -35,6 +35,15 @@ inline bool parseField(const std::string& text, uint8_t& value)
     return true;
 }
 
+inline bool parseField(const std::string& text, uint16_t& value)
+{
+    Bytes bytes;
+    if (!parseField(text, bytes) || bytes.size() > 2)
+        return false;
+    value = bytes.size() == 2 ? twoBytesAt(bytes, 0) : bytes[0];
+    return true;
+}
+
 inline bool parseField(const std::string& text, bool& value)
 {
     uint8_t byte = 0;
