@@ -51,7 +51,8 @@ bool c_ias_applet::get_data(c_ias_data& object, bool log)
         return false;
     const uint8_t* serial = nullptr;
     uint64_t length = 0;
-    if (object.get_item(kCplcSerial, &serial, &length)) {
+    // The first one stays: the card's signature vouches for it, and every mutual authentication depends on it.
+    if (!m_has_serial && object.get_item(kCplcSerial, &serial, &length)) {
         memcpy(m_serial, serial, length);
         m_has_serial = true;
     }
