@@ -5,6 +5,7 @@
 #include "editions/edition.h"
 #include "ias/transport/aes_provider.h"
 #include "md/card_wrapper.h"
+#include "md/refusal.h"
 
 #include <algorithm>
 
@@ -21,10 +22,8 @@ constexpr uint64_t kLongestAppletId = 16;
 std::unique_ptr<c_ias_aes_provider> MakeProvider()
 {
     std::unique_ptr<c_ias_aes_provider> provider(new (std::nothrow) c_ias_aes_provider);
-    if (provider == nullptr) {
-        LogPrint(LOG_ERROR, "Can't create SM provider instance.\n");
-        throw c_ias_exception(kScardNoMemory);
-    }
+    if (provider == nullptr)
+        Refuse(kScardNoMemory, "Can't create SM provider instance.\n");
     for (int keySet = 1; keySet <= kIasKeySets; ++keySet) {
         provider->set_encryption_key(keySet, deployment::kCardEncryptionKey, sizeof deployment::kCardEncryptionKey);
         provider->set_mac_key(keySet, deployment::kCardMacKey, sizeof deployment::kCardMacKey);

@@ -3,6 +3,7 @@
 #include "common/log/log.h"
 #include "ias/ias_exception.h"
 #include "ias/records/applet_object.h"
+#include "md/refusal.h"
 
 #include <algorithm>
 
@@ -20,10 +21,8 @@ void LogBound(uint8_t reference, const char* name, uint8_t bound)
 uint8_t GetRequiredValue(uint8_t reference, const c_ias_applet_pin& pin, uint32_t id, const char* name)
 {
     const std::optional<uint8_t> value = GetPinValue(pin, id);
-    if (!value) {
-        LogPrint(LOG_ERROR, "Can not read PIN [0x%.2X] %s!\n", reference, name);
-        throw c_ias_exception(kScardUnexpected);
-    }
+    if (!value)
+        Refuse(kScardUnexpected, "Can not read PIN [0x%.2X] %s!\n", reference, name);
     return *value;
 }
 
@@ -42,10 +41,9 @@ uint8_t GetUnblockingMethod(uint8_t reference, const c_ias_applet_pin& pin)
 
 void RequirePinArgument(CByteRun pin, const char* pointerName, const char* lengthName)
 {
-    if (pin.data != nullptr && pin.size > 0)
-        return;
-    LogPrint(LOG_ERROR, "Invalid parameter [%s=%p][%s=0x%.8lx].\n", pointerName, pin.data, lengthName, pin.size);
-    throw c_ias_exception(kScardInvalidParameter);
+    if (pin.data == nullptr || pin.size == 0)
+        Refuse(kScardInvalidParameter, "Invalid parameter [%s=%p][%s=0x%.8lx].\n", pointerName, pin.data, lengthName,
+               pin.size);
 }
 
 CMDPinRules CMDPinRules::Of(const c_ias_applet_pin& pin)
@@ -85,9 +83,7 @@ void CMDPinFormat::RequireBounds(std::initializer_list<uint64_t> lengths) const
 
 void CMDPinFormat::RequireNewLength(uint64_t length) const
 {
-    if (!Fits(length)) {
-        LogPrint(LOG_ERROR, "Invalid parameter [cbNewPin=0x%.8lx]\n", length);
-        throw c_ias_exception(kScardInvalidChv);
-    }
+    if (!Fits(length))
+        Refuse(kScardInvalidChv, "Invalid parameter [cbNewPin=0x%.8lx]\n", length);
     RequireBounds({length});
 }

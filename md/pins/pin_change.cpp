@@ -3,6 +3,7 @@
 #include "common/log/log.h"
 #include "md/card_wrapper.h"
 #include "md/pins/pin_block.h"
+#include "md/refusal.h"
 #include "pinui/module/ui_pin_manager.h"
 
 namespace {
@@ -28,11 +29,9 @@ bool CMDWrapper::ChangeRolePin(unsigned long role, const uint8_t* currentPin, ui
     return RunOnPin("ChangeRolePin", role, checkArguments, [&](const c_ias_applet_pin& pin) {
         const uint8_t reference = GetPinReference(role);
         const CMDPinFormat format(reference, pin);
-        if (!format.Fits(currentLength) || !format.Fits(newLength)) {
-            LogPrint(LOG_ERROR, "Invalid parameter [cbCurrentPin=0x%.8lx][cbNewPin=0x%.8lx]\n", currentLength,
-                     newLength);
-            throw c_ias_exception(kScardInvalidChv);
-        }
+        if (!format.Fits(currentLength) || !format.Fits(newLength))
+            Refuse(kScardInvalidChv, "Invalid parameter [cbCurrentPin=0x%.8lx][cbNewPin=0x%.8lx]\n", currentLength,
+                   newLength);
         format.RequireBounds({currentLength, newLength});
 
         const CSecureBytes current = format.MakeBlock({currentPin, currentLength});
@@ -81,10 +80,8 @@ CSecureBytes CMDWrapper::MakeUnblockingBlock(uint8_t reference, CByteRun value)
     c_ias_applet_pin pin;
     ReadPinObject(reference, pin);
     const CMDPinFormat format(reference, pin);
-    if (!format.Fits(value.size)) {
-        LogPrint(LOG_ERROR, "Invalid parameter [cbUnblockingPin=0x%.8lx]\n", value.size);
-        throw c_ias_exception(kScardWrongChv);
-    }
+    if (!format.Fits(value.size))
+        Refuse(kScardWrongChv, "Invalid parameter [cbUnblockingPin=0x%.8lx]\n", value.size);
     format.RequireBounds({value.size});
     if (!NeedsFirstChange(reference, pin))
         return format.MakeBlock(value);

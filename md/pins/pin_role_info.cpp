@@ -2,6 +2,7 @@
 #include "common/log/log.h"
 #include "md/card_wrapper.h"
 #include "md/pins/pin_block.h"
+#include "md/pins/pin_status.h"
 
 namespace {
 
@@ -184,8 +185,7 @@ bool CMDWrapper::AuthenticatedStatus()
     Attempt("AuthenticatedStatus", [&] {
         OnCard([&] {
             for (unsigned long role = ROLE_USER; role <= ROLE_7; ++role) {
-                bool verified = false;
-                if (Applet().pin_verify_status(GetPinReference(role), &verified) && verified) {
+                if (QueryRolePin(Applet(), role).value_or(false)) {
                     LogPrint(LOG_WARNING, "Role (%lu) authenticated.\n", role);
                     any = true;
                 }

@@ -2,6 +2,7 @@
 #include "common/log/log.h"
 #include "md/card_wrapper.h"
 #include "md/pins/pin_block.h"
+#include "md/refusal.h"
 
 namespace {
 
@@ -22,14 +23,10 @@ uint8_t RequireVerifiable(unsigned long role, const c_ias_applet_pin& pin)
 {
     const std::optional<uint8_t> tries = GetPinValue(pin, kPinTriesLeft);
     require(tries.has_value(), kScardUnexpected);
-    if (*tries == 0) {
-        LogPrint(LOG_ERROR, "PIN [%lu] locked !\n", role);
-        throw c_ias_exception(kScardChvBlocked);
-    }
-    if (!GetPinValue(pin, kPinLength)) {
-        LogPrint(LOG_ERROR, "Can not read PIN [%lu] length!\n", role);
-        throw c_ias_exception(kScardUnexpected);
-    }
+    if (*tries == 0)
+        Refuse(kScardChvBlocked, "PIN [%lu] locked !\n", role);
+    if (!GetPinValue(pin, kPinLength))
+        Refuse(kScardUnexpected, "Can not read PIN [%lu] length!\n", role);
     return *tries;
 }
 

@@ -1,6 +1,7 @@
 /// Session PINs: what the card gives in place of a PIN that was typed on the reader, and takes in its place later.
 #include "common/log/log.h"
 #include "md/card_wrapper.h"
+#include "md/notified_step.h"
 
 namespace {
 
@@ -57,9 +58,8 @@ bool CMDWrapper::AuthenticateRoleSessionPin(unsigned long role, const uint8_t* s
         RestoreSecureChannel();
         CMDNotify notify(m_card);
         require(notify.OnPinVerifyBegin(GetRoleName(role)), notify);
-        const bool verified = Applet().pin_session_verify(GetPinReference(role), sessionPin, length);
-        notify.OnPinVerifyEnd(Applet().get_last_error());
-        require(verified, Applet());
+        RunAndTell(notify, &CMDNotify::OnPinVerifyEnd,
+                   [&] { require(Applet().pin_session_verify(GetPinReference(role), sessionPin, length), Applet()); });
     });
 }
 
