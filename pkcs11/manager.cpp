@@ -35,7 +35,7 @@ CP11Manager::~CP11Manager()
                 Finalize(nullptr, true);
         });
     } catch (const CP11Exception&) {
-        // logged; a destructor goes through
+        // The failure has been logged, and a destructor must not throw.
     }
 }
 
@@ -75,8 +75,10 @@ void CP11Manager::CheckInitArgs(const CK_C_INITIALIZE_ARGS& args) const
     LogInitArgs(args);
     if (args.pReserved != nullptr)
         throw CP11Exception(CKR_ARGUMENTS_BAD);
-    // The reader monitor is a thread.
-    if ((args.flags & CKF_LIBRARY_CANT_CREATE_OS_THREADS) != 0)
+    // The reader monitor is a thread. NSS forbids threads without meaning it: when it is refused, it initialises the
+    // module without arguments, puts it under one lock, and takes that lock twice for a key with a signature PIN.
+    const bool isExempt = (m_flags & P11MGR_ALLOW_MUTEX_CALLBACKS) != 0;
+    if ((args.flags & CKF_LIBRARY_CANT_CREATE_OS_THREADS) != 0 && !isExempt)
         throw CP11Exception(CKR_NEED_TO_CREATE_THREADS);
 
     const int given = (args.CreateMutex != nullptr) + (args.DestroyMutex != nullptr) + (args.LockMutex != nullptr) +
@@ -85,7 +87,7 @@ void CP11Manager::CheckInitArgs(const CK_C_INITIALIZE_ARGS& args) const
         return;
     if ((args.flags & CKF_OS_LOCKING_OK) == 0)
         throw CP11Exception(given == 4 ? CKR_CANT_LOCK : CKR_ARGUMENTS_BAD);
-    if ((m_flags & P11MGR_ALLOW_MUTEX_CALLBACKS) == 0)
+    if (!isExempt)
         throw CP11Exception(CKR_CANT_LOCK);
 }
 
@@ -117,7 +119,8 @@ void CP11Manager::Initialize(const void* pInitArgs)
             throw CP11Exception(CKR_CRYPTOKI_ALREADY_INITIALIZED);
         if (!IsInitialized() && pInitArgs != nullptr)
             CheckInitArgs(*static_cast<const CK_C_INITIALIZE_ARGS*>(pInitArgs));
-        OpenChannel();
+        if (m_channels.GetCount() == 0) // Further initialisations share the channel of the first.
+            OpenChannel();
 
         // What was there from the beginning is no event.
         CTMutexLocker lock(m_mutex);

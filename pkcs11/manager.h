@@ -13,8 +13,11 @@ class CP11Slot;
 class CP11Token;
 
 // The value that the configuration file has for the name of the calling program.
-constexpr CK_ULONG P11MGR_ALLOW_REINIT = 0x1;          // C_Initialize again is counted, not refused
-constexpr CK_ULONG P11MGR_ALLOW_MUTEX_CALLBACKS = 0x2; // accepted beside CKF_OS_LOCKING_OK, though never called
+/// A further C_Initialize is counted, not refused.
+constexpr CK_ULONG P11MGR_ALLOW_REINIT = 0x1;
+/// Mutex callbacks are accepted beside CKF_OS_LOCKING_OK, though never called, and CKF_LIBRARY_CANT_CREATE_OS_THREADS
+/// is let pass.
+constexpr CK_ULONG P11MGR_ALLOW_MUTEX_CALLBACKS = 0x2;
 
 /// Slots are made when their reader is first seen and stay until the last finalisation; tokens come and go with their
 /// cards. The manager lock guards both. The exported functions take the module's global mutex before it, the monitor
@@ -72,7 +75,7 @@ private:
     void freeSlots();
 
     CTMutex m_mutex;
-    std::atomic<int> m_waitingEvents{0}; // for the lock; calls step aside
+    std::atomic<int> m_waitingEvents{0}; // Events that wait for the lock; calls let them go first.
     CSlotEventWaits m_waits;
     std::string m_moduleName;
     std::string m_configPath;

@@ -35,7 +35,7 @@ CModuleCall::CModuleCall() : m_isAdmitted(!g_isShut)
         g_callsInside = 0;
     });
     ++g_callsInside;
-    if (g_isShut) { // since
+    if (g_isShut) { // The module was shut after the first look.
         --g_callsInside;
         m_isAdmitted = false;
         return;

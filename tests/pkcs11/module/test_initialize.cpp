@@ -1,6 +1,6 @@
+#include "tests/common/temporary_folder.h"
 #include "tests/pkcs11/module/scripted_host.h"
 
-#include <fstream>
 #include <thread>
 #include <unistd.h>
 
@@ -19,6 +19,21 @@ CK_C_INITIALIZE_ARGS MakeArguments(int callbacks, CK_FLAGS flags)
     args.UnlockMutex = callbacks > 3 ? UseMutex : nullptr;
     return args;
 }
+
+/// Settings with bits for this program, which modules that are loaded in this scope read.
+class CProgramSettings
+{
+public:
+    explicit CProgramSettings(const std::string& bits)
+    {
+        const std::string program = std::filesystem::read_symlink("/proc/self/exe").filename();
+        setenv("SCRIPTED_MODULE_CONFIG", m_folder.Write("module.cfg", program + " = " + bits + "\n").c_str(), 1);
+    }
+    ~CProgramSettings() { unsetenv("SCRIPTED_MODULE_CONFIG"); }
+
+private:
+    CTemporaryFolder m_folder;
+};
 
 } // namespace
 
@@ -49,14 +64,8 @@ TEST(Initialize, AnswersTheArgumentsOfRealPrograms)
 
 TEST(Initialize, TakesWhatTheConfigurationAllowsTheProgram)
 {
-    char program[4096] = "";
-    ASSERT_GT(readlink("/proc/self/exe", program, sizeof program - 1), 0);
-    char config[] = "/tmp/module_cfg_XXXXXX";
-    close(mkstemp(config));
-    std::ofstream(config) << strrchr(program, '/') + 1 << " = 0x3\n";
-    setenv("SCRIPTED_MODULE_CONFIG", config, 1);
+    const CProgramSettings settings("0x3");
     CScriptedHost module;
-    unsetenv("SCRIPTED_MODULE_CONFIG");
 
     CK_C_INITIALIZE_ARGS args = MakeArguments(4, CKF_OS_LOCKING_OK);
     EXPECT_EQ(CKR_OK, module->C_Initialize(&args));
@@ -66,7 +75,42 @@ TEST(Initialize, TakesWhatTheConfigurationAllowsTheProgram)
     EXPECT_EQ(1u, module.GetSlots(CK_TRUE).size()) << "still in use";
     EXPECT_EQ(CKR_OK, module->C_Finalize(nullptr));
     EXPECT_EQ(CKR_CRYPTOKI_NOT_INITIALIZED, module->C_Finalize(nullptr));
-    unlink(config);
+}
+
+TEST(Initialize, LetsProgramsForbidThreadsOnlyWhenTheConfigurationSaysSo)
+{
+    constexpr CK_FLAGS kNoThreads = CKF_LIBRARY_CANT_CREATE_OS_THREADS;
+    const struct
+    {
+        const char* who;
+        const char* bits;
+        int callbacks;
+        CK_FLAGS flags;
+        CK_RV expected;
+    } rows[] = {
+        {"NSS", "0x2", 4, kNoThreads | CKF_OS_LOCKING_OK, CKR_OK},
+        {"no callbacks", "0x2", 0, kNoThreads, CKR_OK},
+        {"callbacks only", "0x2", 4, kNoThreads, CKR_CANT_LOCK},
+        {"NSS with the other bit", "0x1", 4, kNoThreads | CKF_OS_LOCKING_OK, CKR_NEED_TO_CREATE_THREADS},
+    };
+    for (const auto& row : rows) {
+        const CProgramSettings settings(row.bits);
+        CScriptedHost module;
+        CK_C_INITIALIZE_ARGS args = MakeArguments(row.callbacks, row.flags);
+        EXPECT_EQ(row.expected, module->C_Initialize(&args)) << row.who;
+    }
+}
+
+TEST(Initialize, OpensOneChannelHoweverOftenItIsCalled)
+{
+    const CProgramSettings settings("0x1");
+    CScriptedHost module;
+    ASSERT_EQ(CKR_OK, module->C_Initialize(nullptr));
+    module.SetTrouble(TOKEN_TROUBLE_CHANNEL_FAILS); // A further channel would not open.
+    EXPECT_EQ(CKR_OK, module->C_Initialize(nullptr));
+    EXPECT_EQ(CKR_OK, module->C_Finalize(nullptr));
+    module.Play(kFirstReader, EVT_CHANNEL_CARD_REMOVED);
+    EXPECT_EQ(0, module.TakeEvent()) << "the first channel still reports";
 }
 
 TEST(Initialize, IsRefusedTwiceAndWorksAgainAfterFinalize)
