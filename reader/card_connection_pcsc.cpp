@@ -22,7 +22,7 @@ CPCSCReaderState AskReader(SCARDCONTEXT context, const char* readerName)
     SCARD_READERSTATE reader{};
     reader.szReader = readerName;
     CPCSCReaderState answer;
-    answer.result = LogPcscResult("SCardGetStatusChange", SCardGetStatusChange(context, 0, &reader, 1));
+    answer.result = LogPcscResult("SCardGetStatusChange", CallPcsc(SCardGetStatusChange, context, 0, &reader, 1));
     answer.state = reader.dwEventState;
     answer.atr.Append(reader.rgbAtr, std::min<DWORD>(reader.cbAtr, sizeof reader.rgbAtr));
     return answer;
@@ -46,7 +46,7 @@ CCardConnectionPCSC::CCardConnectionPCSC(const char* readerName, const CPCSCCard
 CCardConnectionPCSC::~CCardConnectionPCSC()
 {
     if (m_card.context != 0 && m_process == getpid())
-        LogPcscResult("SCardReleaseContext", SCardReleaseContext(m_card.context));
+        LogPcscResult("SCardReleaseContext", ReleaseContext(m_card.context));
 }
 
 bool CCardConnectionPCSC::IsUsable() const { return m_card.handle != 0 && m_process == getpid(); }
@@ -78,8 +78,9 @@ std::string CCardConnectionPCSC::GetReaderModel()
     std::lock_guard<std::mutex> lock(m_callLock);
     char name[260] = "";
     DWORD length = sizeof name - 1;
-    if (!IsUsable() || LogPcscResult("SCardGetAttrib", SCardGetAttrib(m_card.handle, SCARD_ATTR_VENDOR_IFD_TYPE,
-                                                                      reinterpret_cast<LPBYTE>(name), &length)) != 0)
+    if (!IsUsable() ||
+        LogPcscResult("SCardGetAttrib", CallPcsc(SCardGetAttrib, m_card.handle, SCARD_ATTR_VENDOR_IFD_TYPE,
+                                                 reinterpret_cast<LPBYTE>(name), &length)) != 0)
         return {};
     return name;
 }
@@ -90,9 +91,9 @@ long CCardConnectionPCSC::Disconnect(unsigned long disposition)
     if (!IsUsable())
         return SCARD_E_INVALID_PARAMETER;
     const long result =
-        LogPcscResult("SCardDisconnect", SCardDisconnect(m_card.handle, GetPcscDisposition(disposition)));
+        LogPcscResult("SCardDisconnect", CallPcsc(SCardDisconnect, m_card.handle, GetPcscDisposition(disposition)));
     if (result == SCARD_S_SUCCESS) {
-        LogPcscResult("SCardReleaseContext", SCardReleaseContext(m_card.context));
+        LogPcscResult("SCardReleaseContext", ReleaseContext(m_card.context));
         m_card = {};
     }
     return result;
@@ -111,9 +112,8 @@ long CCardConnectionPCSC::ReconnectCard()
     for (unsigned i = 0; i < kSharingTries && result == SCARD_E_SHARING_VIOLATION; ++i) {
         if (i > 0)
             usleep(kSharingWait * 1000);
-        result =
-            LogPcscResult("SCardReconnect", SCardReconnect(m_card.handle, GetPcscShareMode(m_share),
-                                                           GetPcscProtocols(m_protocols), SCARD_LEAVE_CARD, &protocol));
+        result = LogPcscResult("SCardReconnect", CallPcsc(SCardReconnect, m_card.handle, GetPcscShareMode(m_share),
+                                                          GetPcscProtocols(m_protocols), SCARD_LEAVE_CARD, &protocol));
     }
     if (result == SCARD_S_SUCCESS)
         CardReset(GetChannelProtocol(protocol));
@@ -138,7 +138,7 @@ long CCardConnectionPCSC::CallCard(const char* name, const Call& call)
 long CCardConnectionPCSC::BeginTransaction()
 {
     return CallCard("SCardBeginTransaction", [this] {
-        const long result = SCardBeginTransaction(m_card.handle);
+        const long result = CallPcsc(SCardBeginTransaction, m_card.handle);
         if (result == SCARD_S_SUCCESS)
             TransactionBegun();
         return result;
@@ -151,7 +151,7 @@ long CCardConnectionPCSC::EndTransaction()
     if (!IsUsable())
         return SCARD_E_INVALID_PARAMETER;
     TransactionEnded();
-    return LogPcscResult("SCardEndTransaction", SCardEndTransaction(m_card.handle, SCARD_LEAVE_CARD));
+    return LogPcscResult("SCardEndTransaction", CallPcsc(SCardEndTransaction, m_card.handle, SCARD_LEAVE_CARD));
 }
 
 long CCardConnectionPCSC::Transmit(const CBuffer& command, CBuffer& answer)
@@ -161,8 +161,9 @@ long CCardConnectionPCSC::Transmit(const CBuffer& command, CBuffer& answer)
     DWORD length = 0;
     const long result = CallCard("SCardTransmit", [&] {
         length = sizeof received;
-        return SCardTransmit(m_card.handle, GetProtocol() == CHANNEL_PROTOCOL_T1 ? SCARD_PCI_T1 : SCARD_PCI_T0,
-                             command.GetData(), command.GetLength(), nullptr, received, &length);
+        return CallPcsc(SCardTransmit, m_card.handle,
+                        GetProtocol() == CHANNEL_PROTOCOL_T1 ? SCARD_PCI_T1 : SCARD_PCI_T0, command.GetData(),
+                        command.GetLength(), nullptr, received, &length);
     });
     answer.Clear();
     if (result == SCARD_S_SUCCESS && length > 0 && !answer.Append(received, length))
@@ -174,7 +175,8 @@ long CCardConnectionPCSC::Control(unsigned long code, const CBuffer& in, CBuffer
 {
     DWORD length = 0;
     const long result = CallCard("SCardControl", [&] {
-        return SCardControl(m_card.handle, code, in.GetData(), in.GetLength(), out.GetData(), out.GetLength(), &length);
+        return CallPcsc(SCardControl, m_card.handle, code, in.GetData(), in.GetLength(), out.GetData(), out.GetLength(),
+                        &length);
     });
     if (result != SCARD_S_SUCCESS)
         length = 0;

@@ -11,8 +11,8 @@ constexpr uint64_t kGraceTime = 200;
 
 void GiveBack(const CPCSCCard& card)
 {
-    LogPcscResult("SCardDisconnect", SCardDisconnect(card.handle, SCARD_LEAVE_CARD));
-    LogPcscResult("SCardReleaseContext", SCardReleaseContext(card.context));
+    LogPcscResult("SCardDisconnect", CallPcsc(SCardDisconnect, card.handle, SCARD_LEAVE_CARD));
+    LogPcscResult("SCardReleaseContext", ReleaseContext(card.context));
 }
 
 } // namespace
@@ -62,21 +62,20 @@ uint64_t CChannelPCSC::CChannelCardConnector::Entry()
 
 long CChannelPCSC::CChannelCardConnector::ConnectCard(CPCSCCard& card) const
 {
-    long result = LogPcscResult("SCardEstablishContext",
-                                SCardEstablishContext(SCARD_SCOPE_SYSTEM, nullptr, nullptr, &card.context));
+    long result = LogPcscResult("SCardEstablishContext", EstablishContext(SCARD_SCOPE_SYSTEM, &card.context));
     if (result != SCARD_S_SUCCESS)
         return result;
 
     for (unsigned i = 0; i < kSharingTries; ++i) {
         result = LogPcscResult("SCardConnect", CallService([&] {
-                                   return SCardConnect(card.context, m_readerName.c_str(), m_share, m_protocols,
-                                                       &card.handle, &card.protocol);
+                                   return CallPcsc(SCardConnect, card.context, m_readerName.c_str(), m_share,
+                                                   m_protocols, &card.handle, &card.protocol);
                                }));
         if (result != SCARD_E_SHARING_VIOLATION || IsStopRequested())
             break;
         usleep(kSharingWait * 1000);
     }
     if (result != SCARD_S_SUCCESS)
-        LogPcscResult("SCardReleaseContext", SCardReleaseContext(card.context));
+        LogPcscResult("SCardReleaseContext", ReleaseContext(card.context));
     return result;
 }

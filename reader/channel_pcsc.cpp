@@ -2,6 +2,8 @@
 
 #include "common/log/log.h"
 #include "reader/card_connector.h"
+#include "reader/fork_delay.h"
+#include "reader/pcsc_call.h"
 #include "reader/reader_monitor.h"
 
 #include <winscard.h>
@@ -11,8 +13,7 @@ namespace {
 constexpr uint64_t kForcedCloseTimeout = 5000;
 constexpr uint64_t kCloseTimeout = 30000;
 constexpr unsigned kConnectTimeout = 30000;
-constexpr unsigned kEventConnectTimeout = 1000;
-constexpr unsigned kConnectStep = 50; // then looks whether the channel is being closed
+constexpr unsigned kConnectStep = 50; // After each step the caller looks whether the channel is being closed.
 
 } // namespace
 
@@ -33,7 +34,7 @@ bool CChannelPCSC::Open(unsigned long scope)
     if (!m_monitor->IsRunning()) {
         LogPrint(LOG_INFO, "Try to start PCSC monitor.\n");
         SetStopping(false);
-        error = m_monitor->Begin(scope);
+        error = HasInheritedPcscLock() ? SCARD_E_NO_SERVICE : m_monitor->Begin(scope);
         if (error == SCARD_S_SUCCESS) {
             LogPrint(LOG_INFO, "The PCSC monitor ACTIVE.\n");
         } else {
@@ -97,7 +98,7 @@ std::unique_ptr<CCardConnection> CChannelPCSC::Connect(const char* readerName, u
             SetReaderName(readerName);
         } else {
             LogPrint(LOG_ERROR, "Can not create card connection object!\n");
-            SCardReleaseContext(card.context);
+            ReleaseContext(card.context);
             error = SCARD_E_NO_MEMORY;
         }
     }
@@ -113,7 +114,7 @@ long CChannelPCSC::ConnectCard(const char* readerName, unsigned long share, unsi
     auto connector = std::make_unique<CChannelCardConnector>(readerName, share, protocols, inEvent);
     if (!connector->Start())
         return SCARD_E_NO_MEMORY;
-    const unsigned timeout = inEvent ? kEventConnectTimeout : kConnectTimeout;
+    const unsigned timeout = inEvent ? m_monitor->GetConnectTimeout() : kConnectTimeout;
     for (unsigned waited = 0; waited < timeout && !IsStopping(); waited += kConnectStep)
         if (connector->WaitForResult(kConnectStep))
             break;

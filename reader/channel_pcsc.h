@@ -22,8 +22,8 @@ public:
     bool Close(unsigned long mode) override;
     bool IsOpen() override;
 
-    /// Waits up to 30 s for a card that another program holds; in an event handler 1 s, and then the card is reported
-    /// again when the other program has done.
+    /// Waits up to 30 s for a card that another program holds; in an event handler 1 s, or until Open has lasted
+    /// 5 s. A card that an event handler gave up is reported again when the other program has done.
     [[nodiscard]] std::unique_ptr<CCardConnection> Connect(const char* readerName, unsigned long share,
                                                            unsigned long protocols) override;
     bool Disconnect(CCardConnection* connection, unsigned long disposition) override;

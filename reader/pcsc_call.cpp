@@ -11,6 +11,18 @@ long LogPcscResult(const char* call, long result)
     return result;
 }
 
+long EstablishContext(unsigned long scope, long* context)
+{
+    const CForkDelay delay;
+    return SCardEstablishContext(scope, nullptr, nullptr, context);
+}
+
+long ReleaseContext(long context)
+{
+    const CForkDelay delay;
+    return SCardReleaseContext(context);
+}
+
 unsigned long GetPcscScope(unsigned long scope)
 {
     return scope == CHANNEL_SCOPE_SYSTEM ? SCARD_SCOPE_SYSTEM : SCARD_SCOPE_USER;

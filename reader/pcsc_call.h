@@ -1,10 +1,22 @@
 /// What all callers of the PC/SC service share.
 #pragma once
 
+#include "reader/fork_delay.h"
+
 #include <pthread.h>
 
 /// Logs the result of the PC/SC call named, and hands it on.
 long LogPcscResult(const char* call, long result);
+
+// Every call of the PC/SC library goes through one of these three, which keep a fork of the host out of its way.
+long EstablishContext(unsigned long scope, long* context);
+long ReleaseContext(long context);
+template <typename Function, typename... Args>
+long CallPcsc(Function function, Args&&... args)
+{
+    DelayForksForAMoment();
+    return function(args...);
+}
 
 /// The codes of the channel's callers as the service wants them.
 unsigned long GetPcscScope(unsigned long scope);

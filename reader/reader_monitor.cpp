@@ -15,6 +15,8 @@ constexpr uint64_t kServiceInterval = 1000;
 constexpr unsigned long kChangeTimeout = 1000; // a reader that comes between listing and waiting is seen after it
 constexpr uint64_t kLongestPause = 50;
 constexpr uint64_t kServicePatience = 3000;
+constexpr std::chrono::milliseconds kEventConnectTimeout(1000);
+constexpr std::chrono::milliseconds kFirstConnectsTimeout(5000); // This is for all readers together.
 constexpr char kReaderNotification[] = "\\\\?PnP?\\Notification";
 
 /// These mean that there is no service, or none for us.
@@ -32,7 +34,7 @@ long ListReaders(SCARDCONTEXT context, std::vector<std::string>& names)
     long result;
     do {
         list.assign(length, '\0');
-        result = CallService([&] { return SCardListReaders(context, nullptr, list.data(), &length); });
+        result = CallService([&] { return CallPcsc(SCardListReaders, context, nullptr, list.data(), &length); });
     } while (result == SCARD_E_INSUFFICIENT_BUFFER);
     if (result == SCARD_E_NO_READERS_AVAILABLE)
         return SCARD_S_SUCCESS;
@@ -77,7 +79,7 @@ private:
         // Does nothing when the monitor isn't waiting yet, hence again and again.
         while (!IsStopRequested()) {
             if (const long context = m_context)
-                CallService([&] { return SCardCancel(context); });
+                CallService([&] { return CallPcsc(SCardCancel, context); });
             usleep(1000);
         }
         return 0;
@@ -114,6 +116,7 @@ long CChannelPCSC::CChannelPCSCMonitor::Begin(unsigned long scope)
     m_stop.Reset();
     m_readers.clear();
     m_findsReaders = true;
+    m_startTime = std::chrono::steady_clock::now();
     if (!Start() || m_started.Wait(kStartTimeout) != kWaitObtained)
         return SCARD_E_UNEXPECTED;
     return m_startResult;
@@ -134,6 +137,16 @@ bool CChannelPCSC::CChannelPCSCMonitor::End(uint64_t timeout)
     if (IsRunning() && !m_isReporting && m_context.exchange(0) != 0)
         Terminate();
     return !IsRunning();
+}
+
+unsigned CChannelPCSC::CChannelPCSCMonitor::GetConnectTimeout()
+{
+    using namespace std::chrono;
+    milliseconds timeout = kEventConnectTimeout;
+    // A program that asks for its tokens once, as ssh does, never hears of a card that is reported later.
+    if (m_started.Wait(0) != kWaitObtained)
+        timeout = std::max(timeout, ceil<milliseconds>(m_startTime + kFirstConnectsTimeout - steady_clock::now()));
+    return static_cast<unsigned>(timeout.count());
 }
 
 void CChannelPCSC::CChannelPCSCMonitor::SignalStart(long result)
@@ -164,7 +177,7 @@ uint64_t CChannelPCSC::CChannelPCSCMonitor::Entry()
         }
         m_isReporting = false;
         m_readers.clear();
-        LogPcscResult("SCardReleaseContext", CallService([&] { return SCardReleaseContext(m_context); }));
+        LogPcscResult("SCardReleaseContext", CallService([&] { return ReleaseContext(m_context); }));
         m_context = 0;
         m_stop.Wait(kServiceInterval);
     }
@@ -184,7 +197,7 @@ bool CChannelPCSC::CChannelPCSCMonitor::WaitForService()
     bool told = false;
     while (!m_channel.IsStopping()) {
         SCARDCONTEXT context = 0;
-        const long result = CallService([&] { return SCardEstablishContext(m_scope, nullptr, nullptr, &context); });
+        const long result = CallService([&] { return EstablishContext(m_scope, &context); });
         if (result == SCARD_S_SUCCESS) {
             LogPrint(LOG_INFO, "Service ready !\n");
             m_context = context;
@@ -254,7 +267,7 @@ long CChannelPCSC::CChannelPCSCMonitor::WaitForChange(unsigned long timeout)
     states.back().szReader = kReaderNotification;
 
     const long result =
-        CallService([&] { return SCardGetStatusChange(m_context, timeout, states.data(), states.size()); });
+        CallService([&] { return CallPcsc(SCardGetStatusChange, m_context, timeout, states.data(), states.size()); });
     switch (result) {
     case SCARD_S_SUCCESS:
         for (size_t i = 0; i < m_readers.size(); ++i)

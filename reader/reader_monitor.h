@@ -4,6 +4,8 @@
 #include "common/threads/thread.h"
 #include "reader/channel_pcsc.h"
 
+#include <chrono>
+
 class CChannelPCSC::CChannelPCSCMonitor final : public CTThread
 {
 public:
@@ -19,6 +21,8 @@ public:
 
     /// True in an event handler.
     bool IsCurrentThread() const { return m_self == pthread_self(); }
+    /// How many milliseconds an event handler may wait for a card that another program holds.
+    unsigned GetConnectTimeout();
 
 private:
     struct Reader
@@ -44,12 +48,13 @@ private:
     CChannelPCSC& m_channel;
     unsigned long m_scope = 0;
     std::atomic<pthread_t> m_self{};
+    std::chrono::steady_clock::time_point m_startTime;
     CTEvent m_started{true, false};
     std::atomic<long> m_startResult{0};
     CTEvent m_stop{true, false};
 
     std::atomic<long> m_context{0};
     std::vector<Reader> m_readers;
-    std::atomic<bool> m_isReporting{false}; // and so at work for the manager
+    std::atomic<bool> m_isReporting{false}; // The thread is in an event handler of the manager.
     bool m_findsReaders = true;             // those that are there from the start are found; later ones only connect
 };

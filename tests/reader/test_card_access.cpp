@@ -11,6 +11,18 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
+/// Connects to each card that is reported, as the slot manager does.
+struct CConnectingHandler : CEventRecorder
+{
+    void OnChannelEvent(const CChannelEvent& event) override
+    {
+        if (event.GetEvent() == EVT_CHANNEL_CARD_INSERTED)
+            connection = event.GetChannel()->Connect(event.GetReaderName(), CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T0);
+        CEventRecorder::OnChannelEvent(event);
+    }
+    std::unique_ptr<CCardConnection> connection;
+};
+
 class CardAccess : public testing::Test
 {
 protected:
@@ -146,26 +158,31 @@ TEST_F(CardAccess, WaitsForACardThatAnotherProgramHasForItself)
     EXPECT_NE(nullptr, connected.get());
 }
 
+TEST_F(CardAccess, IsAwaitedAtTheStartWhileAnotherProgramHoldsTheCard)
+{
+    CConnectingHandler detector;
+    COtherProgram other(m_reader);
+    other.Begin();
+    const auto ending = std::async(std::launch::async, [&] {
+        std::this_thread::sleep_for(milliseconds(2000));
+        other.End();
+    });
+    CChannelPCSC channel;
+    detector.RegisterChannel(&channel, false);
+    ASSERT_TRUE(channel.Open(CHANNEL_SCOPE_USER));
+    EXPECT_NE(nullptr, detector.connection);
+}
+
 TEST_F(CardAccess, IsReportedAgainWhenAnEventHandlerCameTooEarly)
 {
-    struct : CEventRecorder
-    {
-        void OnChannelEvent(const CChannelEvent& event) override
-        {
-            if (event.GetEvent() == EVT_CHANNEL_CARD_INSERTED)
-                connection =
-                    event.GetChannel()->Connect(event.GetReaderName(), CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T0);
-            CEventRecorder::OnChannelEvent(event);
-        }
-        std::unique_ptr<CCardConnection> connection;
-    } detector;
+    CConnectingHandler detector;
     COtherProgram other(m_reader);
     other.Begin();
     CChannelPCSC channel;
     detector.RegisterChannel(&channel, false);
     const auto start = Clock::now();
     ASSERT_TRUE(channel.Open(CHANNEL_SCOPE_USER));
-    EXPECT_LT(Clock::now() - start, milliseconds(2000));
+    EXPECT_LT(Clock::now() - start, milliseconds(8000));
     EXPECT_EQ(nullptr, detector.connection);
     EXPECT_THAT(detector.Take(3), ElementsAre("found " + m_reader, "connected " + m_reader, "inserted " + m_reader));
 

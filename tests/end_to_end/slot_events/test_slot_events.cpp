@@ -1,6 +1,10 @@
 /// Readers and cards that come and go, from the PC/SC service to a program that has loaded the card module.
 #include "tests/reader/reader_test.h"
+#include "tests/support/child_process.h"
 #include "tests/support/loaded_module.h"
+
+#include <future>
+#include <thread>
 
 namespace {
 
@@ -106,4 +110,41 @@ TEST(ModuleEvents, EndThoughTheServiceHangs)
     service.thaw();
     EXPECT_EQ(CKR_OK, program->C_Initialize(nullptr));
     EXPECT_EQ(Slots({0}), program.GetSlots(CK_FALSE));
+}
+
+TEST(ModuleForks, LeaveTheChildAWorkingModuleWhileAnotherThreadInitialises)
+{
+    if (kHasAddressSanitizer || kHasThreadSanitizer)
+        GTEST_SKIP() << "the sanitizers allow no fork beside a thread at work";
+    PcscService service({"Desk"});
+    service.plug("Desk");
+    EchoCard card;
+    CardPlug plug(card);
+    service.insert(plug, "Desk");
+    CLoadedModule module(ANY_CARD_MODULE);
+    std::atomic<bool> stop{false};
+    std::thread restarter([&] {
+        while (!stop) {
+            module->C_Initialize(nullptr);
+            module->C_Finalize(nullptr);
+        }
+    });
+    for (int i = 0; i < 30 && !HasFailure(); ++i)
+        EXPECT_EQ(0, RunInChild([&] { return module->C_Initialize(nullptr) != CKR_OK; })) << "child " << i;
+    stop = true;
+    restarter.join();
+}
+
+TEST(ModuleForks, LeaveTheChildAnErrorAtOnceWhileTheServiceHangs)
+{
+    if (kHasAddressSanitizer || kHasThreadSanitizer)
+        GTEST_SKIP() << "the sanitizers allow no fork beside a thread at work";
+    PcscService service({"Desk"});
+    CLoadedModule module(CARD_MODULE);
+    service.freeze();
+    auto initialised = std::async(std::launch::async, [&] { return module->C_Initialize(nullptr); });
+    EXPECT_EQ(std::future_status::timeout, initialised.wait_for(std::chrono::seconds(1)));
+    EXPECT_EQ(CKR_GENERAL_ERROR, RunInChild([&] { return static_cast<int>(module->C_Initialize(nullptr)); }));
+    service.thaw();
+    EXPECT_EQ(CKR_OK, initialised.get());
 }
