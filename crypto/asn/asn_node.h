@@ -93,6 +93,9 @@ bool asn_node_prev_is_hex(const asn_node* node, const char* identifier);
 asn_node* asn_node_find(const asn_node* node, bool skip_chain, int index, uint32_t cls, uint32_t constructed,
                         uint32_t tag);
 asn_node* asn_node_find_hex(const asn_node* node, bool skip_chain, int index, const char* identifier);
+/// Follows hex identifiers separated by "/", such as "30/A0/02": the first names the node or one after it, each further
+/// one a child of the one before. Where several nodes have the identifier, the first one that leads on is taken.
+asn_node* asn_node_find_path(const asn_node* node, const char* path);
 /// Orders two nodes by their DER: the shorter first, equal sizes by their bytes.
 int asn_node_compare(const asn_node* a, const asn_node* b);
 /// How many nodes of the chain have the same DER as the node.

@@ -1,5 +1,7 @@
 #include "crypto/asn/asn_internal.h"
 
+#include <cstring>
+
 bool asn_node_is(const asn_node* node, uint32_t cls, uint32_t constructed, uint32_t tag)
 {
     return node != nullptr && node->cls == cls && node->constructed == constructed && node->tag == tag;
@@ -78,4 +80,23 @@ asn_node* asn_node_find_hex(const asn_node* node, bool skip_chain, int index, co
     if (!ParseBerTag(identifier, &tag))
         return nullptr;
     return asn_node_find(node, skip_chain, index, tag.cls, tag.constructed, static_cast<uint32_t>(tag.number));
+}
+
+asn_node* asn_node_find_path(const asn_node* node, const char* path)
+{
+    if (path == nullptr)
+        return nullptr;
+    const std::string_view step(path, strcspn(path, "/"));
+    CBerTag tag;
+    if (!ParseBerTag(step, &tag))
+        return nullptr;
+    for (; node != nullptr; node = node->next) {
+        if (!(asn_get_identifier(node) == tag))
+            continue;
+        if (path[step.size()] == '\0')
+            return const_cast<asn_node*>(node);
+        if (asn_node* found = asn_node_find_path(node->child, path + step.size() + 1))
+            return found;
+    }
+    return nullptr;
 }

@@ -181,6 +181,7 @@ void CECC::Verify(const key_message& message)
 {
     Require(m_output.size() <= 2 * GetKeyBytes(), KEY_SIGNATURE_LEN_RANGE);
     Require(message.length <= kMaxHash, KEY_DATA_INVALID);
+    Require(m_output.size() % 2 == 0, KEY_SIGNATURE_INVALID); // Otherwise anybody could append a byte.
     const uint64_t half = m_output.size() / 2;
     mbedtls_ecp_group* group = m_numbers->GetGroup();
     signature_numbers signature;

@@ -164,6 +164,25 @@ TEST(AsnNode, FindsInDepthFirstOrder)
     EXPECT_EQ(0, value(true, 2)) << "the last number stands in the chain itself";
 }
 
+TEST(AsnNode, FindsByAPathOfIdentifiers)
+{
+    const asn_node_ptr chain = ParseHex("020101 3003 020102 300C A003 020103 BF8101 03 020104");
+    const struct
+    {
+        const char* path;
+        int32_t number; // 0 stands for no node.
+    } rows[] = {{"02", 1},    {"30/02", 2},  {"30/A0/02", 3}, {"30/BF8101/02", 4}, {"A0/02", 0}, {"30/04", 0},
+                {"02/02", 0}, {"30/02/", 0}, {"/02", 0},      {"30/0G", 0},        {"", 0},      {nullptr, 0}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.path != nullptr ? row.path : "null");
+        const asn_node* found = asn_node_find_path(chain.get(), row.path);
+        int32_t number = 0;
+        asn_node_get_value(found, &number);
+        EXPECT_EQ(row.number, number);
+        EXPECT_EQ(row.number != 0, found != nullptr);
+    }
+}
+
 TEST(AsnNode, ComparesEncodings)
 {
     const struct

@@ -208,6 +208,28 @@ TEST(EccKey, SaysWhatIsWrong)
     }
 }
 
+TEST(EccKey, VerifiesShortSignaturesButNoneOfOddLength)
+{
+    // On P-521 the first of the 66 bytes of r and of s is 0 or 1, so one signature in four can be written shorter.
+    CECC key;
+    ASSERT_TRUE(key.SetParamString(ECC_P_CURVE_OID, "1.3.132.0.35") && key.GenerateKey());
+    Bytes signature(132, 1);
+    while (signature[0] != 0 || signature[66] != 0) {
+        Start(key, DIGEST_SHA256, KEY_OP_SIGN);
+        ASSERT_TRUE(key.Process("x", 1));
+        key.GetOutput(signature.data());
+    }
+    signature.erase(signature.begin() + 66);
+    signature.erase(signature.begin());
+    signature.push_back(0x55);
+
+    Start(key, DIGEST_SHA256, KEY_OP_VERIFY);
+    EXPECT_TRUE(key.Process("x", 1, signature.data(), 130));
+    Start(key, DIGEST_SHA256, KEY_OP_VERIFY);
+    EXPECT_FALSE(key.Process("x", 1, signature.data(), 131));
+    EXPECT_EQ(KEY_SIGNATURE_INVALID, key.GetLastError());
+}
+
 TEST(EccKey, PreparesDataForACard)
 {
     CECC card;
