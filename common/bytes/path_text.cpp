@@ -72,6 +72,17 @@ std::string Shorten(const char* path, size_t length)
     return length <= 3 ? Cut(path, length) : "..." + tail.substr(0, 1) + Cut(name, length - 4);
 }
 
+/// wordexp crashes on some arithmetic and on "${NAME?}", and an assignment would change the environment of the host.
+bool IsUnsafeToExpand(const std::string& path)
+{
+    for (size_t start = path.find("${"); start != path.npos; start = path.find("${", start + 1)) {
+        const size_t operation = path.find_first_of("=-+?%}", start);
+        if (operation != path.npos && (path[operation] == '=' || path[operation] == '?'))
+            return true;
+    }
+    return path.find("$[") != path.npos || path.find("$((") != path.npos;
+}
+
 } // namespace
 
 bool ShortenPath(char* destination, const char* source, uint32_t size, unsigned long)
@@ -87,6 +98,8 @@ bool ShortenPath(char* destination, const char* source, uint32_t size, unsigned 
 
 std::string ExpandPath(const std::string& path, size_t longest)
 {
+    if (IsUnsafeToExpand(path))
+        return path;
     wordexp_t words{};
     const int error = wordexp(path.c_str(), &words, WRDE_NOCMD);
     std::string expanded = error == 0 && words.we_wordc == 1 ? words.we_wordv[0] : "";

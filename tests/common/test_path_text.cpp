@@ -112,3 +112,14 @@ TEST(ProcessInfo, NamesTheProgram)
     EXPECT_TRUE(GetExecutablePath(false, path, strlen(name) + 1));
     EXPECT_FALSE(GetExecutablePath(false, path, strlen(name)));
 }
+
+TEST(PathText, ExpandsNeitherArithmeticNorAssignments)
+{
+    setenv("CARDS", "/cards", 1);
+    for (const char* path : {"%$[]", "x%$(()).log", "$((1/0))", "$[1+1]", "%${UNSET_ONE=1}", "${UNSET_ONE:=1}",
+                             "${UNSET_ONE?}", "${UNSET_TWO:-${UNSET_ONE=1}}", "\"${CARDS}${UNSET_ONE=1}\""})
+        EXPECT_EQ(path, ExpandPath(path, 100));
+    EXPECT_EQ(nullptr, getenv("UNSET_ONE"));
+    EXPECT_EQ("/cards/a=b", ExpandPath("${CARDS}/a=b", 100));
+    EXPECT_EQ("/a=b", ExpandPath("${UNSET_ONE:-/a=b}", 100));
+}
