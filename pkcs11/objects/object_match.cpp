@@ -34,7 +34,8 @@ bool CP11Object::MatchValue(const CAttribute* held, CK_ATTRIBUTE_TYPE type, cons
     LogPrint(LOG_DEBUG, "Attribute( %d ) :\n", static_cast<int>(held->GetSize()));
     DumpAttributeValue(LOG_DEBUG, type, objectClass, held->GetValue(), held->GetSize());
     LogPrint(LOG_DEBUG, "Value    ( %d ) :\n", static_cast<int>(size));
-    DumpAttributeValue(LOG_DEBUG, type, objectClass, data, size);
+    if (!IsLengthImpossible(size))
+        DumpAttributeValue(LOG_DEBUG, type, objectClass, data, size);
     return false;
 }
 

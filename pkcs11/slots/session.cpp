@@ -1,5 +1,6 @@
 #include "pkcs11/slots/session.h"
 
+#include "common/threads/no_cancel.h"
 #include "pkcs11/api/log_frame.h"
 #include "pkcs11/slots/slot.h"
 #include "pkcs11/slots/token.h"
@@ -25,7 +26,12 @@ CP11Session::CP11Session(CP11Token* token, CK_ULONG id) : m_token(token)
 
 CP11Session::~CP11Session()
 {
-    CLogFrame("CP11Session::~CP11Session").Run([&] { releaseObjects(); });
+    CTNoCancel untilAllIsReleased;
+    try {
+        CLogFrame("CP11Session::~CP11Session").Run([&] { releaseObjects(); });
+    } catch (...) {
+        // An exception that left a destructor would end the host.
+    }
 }
 
 void CP11Session::GetInfo(CK_SESSION_INFO* pInfo) const

@@ -89,6 +89,17 @@ TEST(ObjectAccess, MatchesEqualSizesAndBytes)
     EXPECT_FALSE(object.MatchAttributes(nullptr, 1));
 }
 
+TEST(ObjectAccess, DumpsNoValueWhoseLengthIsUnavailable)
+{
+    CP11DataObject object;
+    char label[] = "ab";
+    const CK_ATTRIBUTE wanted = {CKA_LABEL, label, CK_UNAVAILABLE_INFORMATION};
+    CRecordingLog log;
+    EXPECT_FALSE(object.MatchAttribute(&wanted));
+    EXPECT_FALSE(object.MatchAttributes(&wanted, 1));
+    EXPECT_EQ(std::string::npos, log.GetText().find("6162"));
+}
+
 TEST(ObjectAccess, CountsTheSizeOfItsClass)
 {
     EXPECT_EQ(8U, CP11Object().GetSize());

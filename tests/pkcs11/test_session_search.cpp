@@ -105,3 +105,26 @@ TEST_F(SessionSearch, TakesNoTokenObjects)
     EXPECT_NE(nullptr, object) << "it stays the caller's";
     EXPECT_EQ(0u, token.GetObjects().GetCount());
 }
+
+TEST(Session, EndsWithoutAnExceptionWhenMemoryRunsOut)
+{
+    struct CFailingLog final : CLogSink
+    {
+        void PrintV(uint64_t, const char* format, va_list) override
+        {
+            if (strcmp(format, "%s( )\n") == 0 && failures++ == 0) // This is the last line of a method.
+                throw std::bad_alloc();
+        }
+        void Dump(uint64_t, const void*, size_t) override {}
+        void IncreaseIndent() override {}
+        void DecreaseIndent() override {}
+        int failures = 0;
+    } failingLog;
+    auto session = std::make_unique<CP11Session>(nullptr, 1);
+    std::unique_ptr<CP11Object> object = std::make_unique<CP11DataObject>();
+    session->PushObject(object, 1);
+    g_pLogger = &failingLog;
+    session.reset();
+    g_pLogger = nullptr;
+    EXPECT_EQ(1, failingLog.failures);
+}
