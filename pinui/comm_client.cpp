@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr uint64_t kAttemptPause = 100; // ms
+constexpr std::chrono::milliseconds kAttemptPause(2);
 
 using clock = std::chrono::steady_clock;
 
@@ -38,8 +38,8 @@ bool CCommClient::Connect()
     if (!SetCommAddress(name, &address))
         return Report(kErrorInvalidParameter);
 
-    const uint64_t budget = GetParamLong(COMM_PARAM_CLIENT_TIMEOUT);
-    uint64_t elapsed = 0;
+    const auto budget = static_cast<uint32_t>(std::min<uint64_t>(GetParamLong(COMM_PARAM_CLIENT_TIMEOUT), UINT32_MAX));
+    const clock::time_point end = clock::now() + std::chrono::milliseconds(budget);
     do {
         // Without waiting: a server with a full queue is tried again like one that isn't there yet.
         const int attempt = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
@@ -52,9 +52,8 @@ bool CCommClient::Connect()
             return Report(0);
         }
         close(attempt);
-        std::this_thread::sleep_for(std::chrono::milliseconds(kAttemptPause));
-        elapsed += kAttemptPause;
-    } while (elapsed < budget);
+        std::this_thread::sleep_for(kAttemptPause);
+    } while (clock::now() < end);
     return Report(kErrorPipeNotConnected);
 }
 
@@ -84,6 +83,12 @@ bool CCommClient::Send(const void* data, uint64_t length)
         length -= static_cast<uint64_t>(count);
     }
     return Report(0);
+}
+
+bool CCommClient::WaitForInput(uint32_t milliseconds) const
+{
+    pollfd wait = {m_socket, POLLIN, 0};
+    return m_socket < 0 || poll(&wait, 1, static_cast<int>(milliseconds)) > 0;
 }
 
 bool CCommClient::Receive(void* buffer, uint64_t length)

@@ -23,6 +23,9 @@ public:
     virtual bool Receive(void* buffer, uint64_t length);
     virtual bool IsConnected();
 
+    /// True when a Receive would not have to wait for its first byte, also because it would fail.
+    bool WaitForInput(uint32_t milliseconds) const;
+
     /// Only this process may be at the other end; 0 allows any. Set it before Connect.
     void SetPeerProcess(pid_t process) { m_peerProcess = process; }
 

@@ -87,6 +87,7 @@ bool CCommServer::Listen(CCommDataProcessor* processor)
         m_listening = true;
     }
     Report(0);
+    m_served.Set();
 
     while (WaitFor(m_socket, POLLIN)) {
         const int accepted = accept4(m_socket, nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK);

@@ -1,6 +1,7 @@
 /// The serving end of a local socket channel.
 #pragma once
 
+#include "common/threads/event.h"
 #include "common/threads/mutex.h"
 #include "pinui/comm_data_blob.h"
 #include "pinui/comm_param_store.h"
@@ -41,6 +42,9 @@ public:
     virtual bool Listen(CCommDataProcessor* processor);
     virtual bool IsInitialized();
 
+    /// Waits until another thread has begun to take connections in Listen.
+    void WaitUntilServed(uint32_t milliseconds) { m_served.Wait(milliseconds); }
+
     /// Only this process may connect; 0 lets everybody in. Set it before Listen.
     void SetPeerProcess(pid_t process) { m_peerProcess = process; }
 
@@ -54,6 +58,7 @@ private:
     CTMutex m_lock;
     int m_socket = -1;
     bool m_listening = false; // the descriptor is closed when nobody uses it any more
+    CTEvent m_served{true, false};
     bool m_finalized = false;
     std::atomic<bool> m_stop{false};
     pid_t m_peerProcess = 0;

@@ -12,6 +12,9 @@ namespace {
 
 constexpr int kInitAttempts = 5;
 constexpr int kPatience = 7;
+constexpr uint32_t kDialogGlance = 100; // ms
+
+using clock = std::chrono::steady_clock;
 
 void Pause(uint32_t milliseconds) { std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds)); }
 
@@ -50,6 +53,7 @@ bool CCommUIPinProvider::Open(CUIPinManagerCore* manager)
 
 uint64_t CCommUIPinProvider::StartConversation(CUIPinManagerCore& manager)
 {
+    m_isToldToClose = false;
     m_processId = static_cast<uint32_t>(getpid());
     const std::string caller = std::to_string(m_processId);
     uint64_t error = app_open(m_programPath.c_str(), ("--caller=" + caller).c_str());
@@ -89,6 +93,8 @@ uint64_t CCommUIPinProvider::OpenChannels()
     m_eventThread.reset(new (std::nothrow) CCommServerThread("CCommEventThread", *m_eventServer, *this));
     if (m_eventThread == nullptr || !m_eventThread->Start())
         return kErrorNotEnoughMemory;
+    m_eventServer->WaitUntilServed(m_times.start);
+    m_program.Release();
     if (!ConnectTo(m_notifyClient))
         return report("ChannelNotify::Connect", m_notifyClient.GetLastError());
     if (!ConnectTo(m_commandClient))
@@ -98,7 +104,6 @@ uint64_t CCommUIPinProvider::OpenChannels()
 
 bool CCommUIPinProvider::ConnectTo(CCommClient& client)
 {
-    using clock = std::chrono::steady_clock;
     const clock::time_point end = clock::now() + std::chrono::milliseconds(m_times.connect);
     while (!client.Connect())
         if (m_program.HasEnded() || clock::now() >= end)
@@ -111,7 +116,6 @@ uint64_t CCommUIPinProvider::SendParameters(const CUIPinManagerCore& manager)
     CAttributeStore params;
     if (!manager.GetParamList(params))
         return kErrorNotEnoughMemory;
-    Pause(m_times.settle);
     m_commandClient.SetReceiveLimit(m_times.initAnswer);
     uint64_t error = 0;
     for (int attempt = 1; attempt <= kInitAttempts; ++attempt) {
@@ -198,9 +202,23 @@ uint64_t CCommUIPinProvider::Exchange(CCommClient& client, uint32_t command, con
     };
     if (!SendRequest(&client, command, sequence, m_processId, request))
         return report("SendRequest", kErrorWriteFault);
+    if (command == COMM_CMD_SHOW)
+        AwaitDialog();
     if (!ReceiveResponse(&client, command | COMM_CMD_RESPONSE_FLAG, sequence, m_processId, response))
         return report("ReceiveResponce", kErrorReadFault);
     return 0;
+}
+
+void CCommUIPinProvider::AwaitDialog()
+{
+    while (!m_isToldToClose)
+        if (m_commandClient.WaitForInput(kDialogGlance))
+            return;
+    const clock::time_point end = clock::now() + std::chrono::milliseconds(kPatience * m_times.patience);
+    while (clock::now() < end)
+        if (m_commandClient.WaitForInput(kDialogGlance))
+            return;
+    m_program.Kill();
 }
 
 bool CCommUIPinProvider::Exec(int* result)
@@ -209,7 +227,7 @@ bool CCommUIPinProvider::Exec(int* result)
     uint64_t error = kErrorBrokenPipe;
     if (m_open) {
         CAttributeStore values;
-        m_commandClient.SetReceiveLimit(0); // the answer comes when the user is done
+        m_commandClient.SetReceiveLimit(m_times.finalAnswer); // It counts from the first byte of the answer.
         error = Exchange(m_commandClient, COMM_CMD_SHOW, nullptr, &values);
         if (error == 0)
             TakeValues(values, result);
@@ -221,6 +239,8 @@ bool CCommUIPinProvider::Exec(int* result)
 void CCommUIPinProvider::OnEvent(uint64_t id, uint64_t value)
 {
     LogEnter("CCommUIPinProvider::OnEvent(0x%.8lx,0x%.8lx)\n", id, value);
+    if (id == UI_PIN_PP_EVENT_FORCE_STOP || id == UI_PIN_PP_EVENT_PINPAD_FINISH)
+        m_isToldToClose = true;
     CAttributeStore event;
     event.SetULong(id, value);
     Notify(event);

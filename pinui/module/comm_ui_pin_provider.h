@@ -15,15 +15,14 @@
 /// How long the steps of a conversation may take or have to wait, in milliseconds.
 struct pin_program_times
 {
-    uint32_t start = 1000;        // the new process waits before it runs the program
-    uint32_t connect = 5000;      // for each channel
-    uint32_t settle = 200;        // between connecting and the first request
-    uint32_t initAnswer = 10000;  // after that nothing more is tried
-    uint32_t retry = 500;         // before a refused first request is sent again
-    uint32_t notifyAnswer = 5000; // the answer to "show" alone may take for ever
-    uint32_t finalAnswer = 5000;
-    uint32_t end = 500;       // for the program to end by itself before it is told once more
-    uint32_t patience = 1000; // seven times this, then it is killed
+    uint32_t start = 1000;        // The program starts when the event channel is served, and after this at the latest.
+    uint32_t connect = 5000;      // The program serves each of its channels within this time.
+    uint32_t initAnswer = 10000;  // When the first request has no answer by then, nothing more is tried.
+    uint32_t retry = 500;         // A refused first request is sent again after this pause.
+    uint32_t notifyAnswer = 5000; // A notification is answered within this time.
+    uint32_t finalAnswer = 5000;  // So is the last request.
+    uint32_t end = 500;           // The program may end by itself within this time, before it is told once more.
+    uint32_t patience = 1000;     // A program that does not end or close its dialog is killed after seven times this.
 };
 
 /// Serves the event channel on a thread of its own: a PIN that the user confirms is checked on the card while the
@@ -58,6 +57,8 @@ private:
 
     /// One request and its response; 0 or an error number.
     uint64_t Exchange(CCommClient& client, uint32_t command, const CAttributeStore* request, CAttributeStore* response);
+    /// Waits as long as the user takes. Kills a program that has been told to close its dialog and does not.
+    void AwaitDialog();
     void Notify(const CAttributeStore& event);
     /// Tells something on the notify channel and reads no answer.
     void Announce(uint64_t event);
@@ -75,5 +76,6 @@ private:
     CCommClient m_notifyClient;  // for all threads, under the lock
     CTMutex m_notifyLock;
     std::atomic<uint32_t> m_sequence{0};
+    std::atomic<bool> m_isToldToClose{false};
     bool m_open = false;
 };

@@ -10,6 +10,7 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <string>
+#include <sys/eventfd.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -18,7 +19,7 @@
 namespace {
 
 constexpr size_t kMaxWords = 15;
-constexpr uint32_t kGlance = 20; // ms between two looks at the program
+constexpr uint32_t kGlance = 5; // ms between two looks at the program
 constexpr int kMaxKills = 3;
 
 /// The words of a text, split at blanks, in the text's own memory. The vector ends with a null pointer.
@@ -34,7 +35,7 @@ std::vector<char*> SplitWords(char* program, char* text)
 }
 
 /// In the child of an application with threads: only calls that are safe in a signal handler, no memory, no log.
-[[noreturn]] void BecomeProgram(const char* path, char* const* words, uint32_t delay)
+[[noreturn]] void BecomeProgram(const char* path, char* const* words, int gate, uint32_t delay)
 {
     // The application's own handlers must not run in this copy of it.
     for (int number = 1; number < NSIG; ++number) {
@@ -46,6 +47,8 @@ std::vector<char*> SplitWords(char* program, char* text)
     sigset_t none;
     sigemptyset(&none);
     sigprocmask(SIG_SETMASK, &none, nullptr);
+    pollfd release = {gate, POLLIN, 0};
+    poll(&release, 1, static_cast<int>(delay));
     const int null = open("/dev/null", O_RDONLY);
     for (int standard = STDIN_FILENO; standard <= STDERR_FILENO; ++standard)
         if (null != standard)
@@ -53,7 +56,6 @@ std::vector<char*> SplitWords(char* program, char* text)
     if (close_range(STDERR_FILENO + 1, ~0u, 0) != 0)
         for (int file = STDERR_FILENO + 1; file < 1024; ++file)
             close(file);
-    poll(nullptr, 0, static_cast<int>(delay));
     execv(path, words);
     _exit(1);
 }
@@ -75,16 +77,27 @@ uint64_t CPinProgramProcess::Start(const char* path, const char* arguments, uint
         return kErrorNotEnoughMemory;
     }
 
+    m_gate = eventfd(0, EFD_CLOEXEC); // Without one the process waits for the whole delay.
     const pid_t child = fork();
     if (child == 0)
-        BecomeProgram(path, words.data(), delay);
+        BecomeProgram(path, words.data(), m_gate, delay);
     if (child < 0) {
         LogPrint(LOG_ERROR, "fork [ failed ].\n");
+        Release();
         return kErrorProcessAborted;
     }
     LogPrint(LOG_INFO, "Master : current(%d), parent(%d), child(%d)\n", getpid(), getppid(), child);
     m_id = child;
     return 0;
+}
+
+void CPinProgramProcess::Release()
+{
+    if (m_gate < 0)
+        return;
+    eventfd_write(m_gate, 1);
+    close(m_gate);
+    m_gate = -1;
 }
 
 bool CPinProgramProcess::HasEnded() const
@@ -111,6 +124,7 @@ void CPinProgramProcess::Kill() const
 
 void CPinProgramProcess::Finish(uint32_t pause, int patience)
 {
+    Release();
     if (m_id <= 0)
         return;
     LogPrint(LOG_INFO, ">> Wait for process %d\n", m_id);

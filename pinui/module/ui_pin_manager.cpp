@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr std::chrono::milliseconds kSettleTime(200); // in which a PIN pad that can't work has given up
+constexpr std::chrono::milliseconds kSettleTime(200); // A PIN pad that can't work gives up within this time.
 
 /// A number of the reader's vocabulary and the one of the dialog's, or the other way round.
 struct translation
@@ -161,9 +161,9 @@ void CUIPinManager::DropEntry()
 uint64_t CUIPinManager::RunEntry(CUIPinProvider* provider, int* result)
 {
     uint64_t error = m_pad != nullptr && !m_pad->Do(this) ? m_pad->GetLastError() : 0;
-    if (error == 0) {
+    if (error == 0 && m_pad != nullptr) {
         std::this_thread::sleep_for(kSettleTime);
-        if (m_pad != nullptr && !m_pad->IsActive())
+        if (!m_pad->IsActive())
             error = m_pad->GetLastError() != 0 ? m_pad->GetLastError() : kErrorCanNotComplete;
     }
     if (error == 0) {

@@ -26,8 +26,7 @@ using clock = std::chrono::steady_clock;
 pin_program_times GetTestTimes()
 {
     pin_program_times times;
-    times.start = 10;
-    times.settle = 0;
+    times.start = 600000; // No test would live to see its end.
     times.initAnswer = 500;
     times.retry = 10;
     times.notifyAnswer = 1000;
@@ -142,6 +141,34 @@ TEST_F(CommUIPinProvider, ClosesTheDialogWhenTheCardIsPulled)
     EXPECT_EQ(UI_PIN_PP_RESULT_CANCEL, result);
 }
 
+TEST_F(CommUIPinProvider, KillsAProgramThatDoesNotCloseItsDialogWhenTheCardIsPulled)
+{
+    token.isPresent = false;
+    for (const char* script : {"freeze", "hang"}) {
+        SCOPED_TRACE(script);
+        Play(script);
+        const size_t before = log.GetText().size();
+        ASSERT_TRUE(manager.Init(&provider));
+        const clock::time_point start = clock::now();
+        EXPECT_FALSE(manager.Show(&result));
+        EXPECT_GE(clock::now() - start, 700ms);
+        EXPECT_TRUE(manager.Final(false));
+        EXPECT_THAT(log.GetText().substr(before), HasSubstr("killed by signal : 9"));
+    }
+}
+
+TEST_F(CommUIPinProvider, WaitsForAUserBeyondAllLimits)
+{
+    Play("wait-stop");
+    ASSERT_TRUE(manager.Init(&provider));
+    std::thread later([&] {
+        std::this_thread::sleep_for(1500ms);
+        provider.OnEvent(UI_PIN_PP_EVENT_FORCE_STOP, uint64_t{0});
+    });
+    EXPECT_TRUE(manager.Show(&result));
+    later.join();
+}
+
 TEST_F(CommUIPinProvider, OffersTheParametersUpToFiveTimes)
 {
     Play("refuse-init refuse-init refuse-init cancel");
@@ -205,10 +232,7 @@ TEST_F(CommUIPinProvider, KillsAProgramThatDoesNotEnd)
 
 TEST_F(CommUIPinProvider, ServesOnlyItsProgram)
 {
-    Play("");
-    pin_program_times times = GetTestTimes();
-    times.start = 500;
-    CCommUIPinProvider slow(FAKE_PIN_PROGRAM, times);
+    Play("late");
     std::thread stranger([] { // is there before the program
         CCommClient client;
         client.SetParamString(COMM_PARAM_CLIENT_PATH,
@@ -221,7 +245,7 @@ TEST_F(CommUIPinProvider, ServesOnlyItsProgram)
         EXPECT_FALSE(client.Receive(&answer, 1));
         EXPECT_FALSE(client.IsExpired());
     });
-    EXPECT_TRUE(manager.Init(&slow));
+    EXPECT_TRUE(manager.Init(&provider));
     stranger.join();
     EXPECT_TRUE(manager.Final(false));
 }

@@ -1,13 +1,15 @@
 /// A PIN-entry program without a window: plays the script in PIN_PROGRAM_SCRIPT and keeps a journal of what the card
 /// module sends in the file PIN_PROGRAM_JOURNAL.
 ///
-/// Words of a script: exit (at once), refuse-init (the next init request), ignore-init, ignore-final; and for the
-/// dialog, in their order: pin=..., new=... (goes with the next pin), cancel, die, wait-stop.
+/// Words of a script: exit (at once), late (by half a second), refuse-init (the next init request), ignore-init,
+/// ignore-final; and for the dialog, in their order: pin=..., new=... (goes with the next pin), cancel, die, wait-stop,
+/// hang (the dialog alone), freeze (all).
 #include "pinui/comm_address.h"
 #include "pinui/comm_protocol.h"
 #include "pinui/comm_server.h"
 #include "pinui/ui_pin_params.h"
 
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <deque>
@@ -35,6 +37,8 @@ public:
     {
         if (Take("exit"))
             return 0;
+        if (Take("late"))
+            usleep(500000);
         Prepare(m_notifyServer, ECommChannel::Notify);
         Prepare(m_commandServer, ECommChannel::Command);
         m_event.SetParamString(COMM_PARAM_CLIENT_PATH, GetCommChannelName(ECommChannel::Event, m_caller).c_str());
@@ -136,6 +140,10 @@ private:
             m_script.pop_front();
             if (word == "die")
                 _exit(3);
+            if (word == "hang")
+                pause();
+            if (word == "freeze")
+                raise(SIGSTOP);
             if (word == "cancel")
                 return Ask(COMM_CMD_CANCEL, nullptr) ? UI_PIN_PP_RESULT_CANCEL : UI_PIN_PP_RESULT_UNKNOWN;
             if (word == "wait-stop")
