@@ -1,4 +1,5 @@
-/// Entry fields show a mask character for each byte of their value; an edit of the field is carried over to the value.
+/// Entry fields show a mask for each character of their value; an edit of the field is carried over to the value.
+/// Values are UTF-8 whatever the locale is, as programs hand them to C_Login.
 #pragma once
 
 #include <cstddef>
@@ -11,6 +12,9 @@ constexpr wchar_t kMaskCharacter = L'\t';
 /// The length of a value in its room, which is zero behind it.
 size_t GetValueLength(const uint8_t* value, size_t room);
 
+/// How many masks stand for the value.
+size_t CountCharacters(const uint8_t* value, size_t room);
+
 /// Changes the value as the user has just changed the field: `text` holds mask characters and what was typed or pasted.
-/// False when the value can't take it, and then it stays as it was.
+/// False when its bytes don't fit into the room or it holds a control character; then the value stays as it was.
 bool ApplyEdit(uint8_t* value, size_t room, std::wstring_view text, size_t cursor);

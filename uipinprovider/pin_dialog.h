@@ -90,7 +90,12 @@ public:
 protected:
     /// Cuts the value behind its last character; `room` gets the size that it had. False without a value.
     bool trimParamValue(uint64_t id, uint64_t* room);
+    /// 0 or an error number.
+    uint64_t runWindow(int* result);
     void createWindow();
+    /// False when the guard is taken already. Exec holds it while the dialog runs. An order to stop that comes while
+    /// none runs takes it too, so that the next Exec fails instead of showing a dialog that nobody would close.
+    bool takeRunGuard();
 
     // --- Events and timers (pin_dialog_events.cpp)
 
@@ -188,6 +193,7 @@ protected:
     int m_cacheSeconds = 0;         // for which a cached PIN stays valid
     bool m_areDetailsShown = false;
     bool m_isEnterHeld = false;
+    bool m_isRunGuardTaken = false; // Only the main thread touches it.
 
     wxTimer m_entryTimer;
     wxTimer m_padTimer;

@@ -53,7 +53,7 @@ void CUIPinProviderWx::OnFieldText(EPinEntry entry)
         const CScopedWipe wipe(const_cast<wchar_t*>(typed.data()), typed.size() * sizeof(wchar_t));
         ApplyEdit(value.data, value.size, typed, static_cast<size_t>(cursor));
     }
-    field->ChangeValue(wxString(kMaskCharacter, GetValueLength(value.data, value.size)));
+    field->ChangeValue(wxString(kMaskCharacter, CountCharacters(value.data, value.size)));
     field->SetInsertionPoint(cursor);
     validateEntry(entry != PIN_ENTRY_CURRENT);
 }

@@ -117,6 +117,11 @@ void CUIPinProviderWx::OnCancelClick(wxCommandEvent&)
 void CUIPinProviderWx::OnCloseWindow(wxCloseEvent&)
 {
     LogEnter("CUIPinProviderWx::OnCloseWindow()\n");
+    // Some window managers show a close box although a PIN pad's dialog asks for none. The reader would go on waiting.
+    if (m_mode.isPinPad) {
+        LogLeave("CUIPinProviderWx::OnCloseWindow( %s )\n", TrueFalseCapitals(false));
+        return;
+    }
     // The window closes whatever the card module says, and never with the toolkit's own result.
     const bool accepted = m_manager.load()->OnCancel();
     for (wxTimer* timer : {&m_entryTimer, &m_cacheTimer, &m_countdownTimer})
@@ -267,6 +272,7 @@ void CUIPinProviderWx::OnPinPadComplaint(const wxString& text)
 void CUIPinProviderWx::OnPinPadFinish()
 {
     LogEnter("CUIPinProviderWx::OnPinPadFinish()\n");
+    takeRunGuard();
     endRun(UI_PIN_PP_RESULT_OK);
     LogLeave("CUIPinProviderWx::OnPinPadFinish( )\n");
 }
@@ -274,6 +280,7 @@ void CUIPinProviderWx::OnPinPadFinish()
 void CUIPinProviderWx::OnForceStop()
 {
     LogEnter("CUIPinProviderWx::OnForceStop()\n");
+    takeRunGuard();
     endRun(UI_PIN_PP_RESULT_CANCEL);
     LogLeave("CUIPinProviderWx::OnForceStop( )\n");
 }

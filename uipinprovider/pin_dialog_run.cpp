@@ -8,6 +8,7 @@
 #include "uipinprovider/catalog_language.h"
 #include "uipinprovider/images/window_icon.xpm"
 
+#include <utility>
 #include <wx/app.h>
 #include <wx/icon.h>
 #include <wx/intl.h>
@@ -92,25 +93,43 @@ bool CUIPinProviderWx::Exec(int* result)
     if (manager == nullptr) {
         LogPrint(LOG_ERROR, "Invalid manager's handle ( %p )\n", manager);
         error = kErrorInvalidData;
-    } else if (GetHandle() != nullptr) {
-        error = 0x80090020; // one window, one run
     } else {
-        m_mode =
-            pin_dialog_mode(manager->GetParamLong(UI_PIN_PP_OPERATION), manager->GetParamLong(UI_PIN_PP_DEVICE_TYPE));
-        m_timeout = manager->GetParamLong(UI_PIN_PP_TIMEOUT);
-        const long closeBox = m_mode.isPinPad ? 0 : wxCLOSE_BOX;
-        if (Create(m_parentWindow, wxID_ANY, "", wxDefaultPosition, wxSize(350, 600),
-                   wxCAPTION | wxSYSTEM_MENU | wxSTAY_ON_TOP | wxTAB_TRAVERSAL | closeBox)) {
-            createWindow();
-            restartEntryTimer();
-            LogPrint(LOG_INFO, "Call 'ShowModal'.\n");
-            *result = ShowModal();
+        if (takeRunGuard()) {
+            error = runWindow(result);
         } else {
-            error = kErrorCanNotComplete;
+            LogPrint(LOG_WARNING, "Internal mutex is already locked!\n");
+            error = kNteFail;
         }
+        m_isRunGuardTaken = false;
     }
     LogLeave("CUIPinProviderWx::Exec( %s )\n", TrueFalseCapitals(error == 0));
     return Report(error);
+}
+
+bool CUIPinProviderWx::takeRunGuard()
+{
+    if (std::exchange(m_isRunGuardTaken, true))
+        return false;
+    LogPrint(LOG_INFO, "Internal mutex locked!\n");
+    return true;
+}
+
+uint64_t CUIPinProviderWx::runWindow(int* result)
+{
+    if (GetHandle() != nullptr)
+        return kNteFail; // The window can be made only once.
+    const CUIPinManagerCore& manager = *m_manager;
+    m_mode = pin_dialog_mode(manager.GetParamLong(UI_PIN_PP_OPERATION), manager.GetParamLong(UI_PIN_PP_DEVICE_TYPE));
+    m_timeout = manager.GetParamLong(UI_PIN_PP_TIMEOUT);
+    const long closeBox = m_mode.isPinPad ? 0 : wxCLOSE_BOX;
+    if (!Create(m_parentWindow, wxID_ANY, "", wxDefaultPosition, wxSize(350, 600),
+                wxCAPTION | wxSYSTEM_MENU | wxSTAY_ON_TOP | wxTAB_TRAVERSAL | closeBox))
+        return kErrorCanNotComplete;
+    createWindow();
+    restartEntryTimer();
+    LogPrint(LOG_INFO, "Call 'ShowModal'.\n");
+    *result = ShowModal();
+    return 0;
 }
 
 void CUIPinProviderWx::createWindow()

@@ -5,7 +5,6 @@
 
 #include <gtest/gtest.h>
 
-#include <clocale>
 #include <string>
 
 namespace {
@@ -29,7 +28,6 @@ std::string Edit(std::string value, std::wstring field, size_t cursor)
 
 TEST(MaskedEntry, FollowsTheFieldsEdits)
 {
-    setlocale(LC_CTYPE, "C.UTF-8");
     const struct
     {
         const char* what;
@@ -49,16 +47,19 @@ TEST(MaskedEntry, FollowsTheFieldsEdits)
         {"emptied", "1234", L"", 0, ""},
         {"up to the room", "1234567", L"*******8", 8, "12345678"},
         {"more than the room", "12345678", L"********9", 9, "12345678"},
-        {"one byte for each character", "", L"1é2", 3, "1\xC3\x32"},
+        {"characters of one to four bytes", "", L"1é𝄞", 3, "1é𝄞"},
+        {"between such characters", "ž€", L"*ö*", 2, "žö€"},
+        {"one of them deleted", "ž€ö", L"**", 1, "žö"},
+        {"one of them replaced", "ž€ö", L"*1*", 2, "ž1ö"},
+        {"more bytes than the room", "1234567", L"*******é", 8, "1234567"},
+        {"a line feed pasted", "12", L"**34\n", 5, "12"},
+        {"a control character beyond ASCII", "12", L"**\x85", 3, "12"},
         {"a mask character pasted", "12", L"**3*4", 5, "12"},
         {"a mask character alone pasted", "12", L"***", 3, "12"},
         {"a mask character pasted over two others", "123456", L"**78*9**", 6, "123456"},
     };
     for (const auto& row : rows)
         EXPECT_EQ(row.expected, Edit(row.value, row.field, row.cursor)) << row.what;
-
-    setlocale(LC_CTYPE, "C");
-    EXPECT_EQ("12", Edit("12", L"**é", 3)) << "a character that the locale can't encode";
 }
 
 TEST(EntryValidation, LetsOnlyUsableValuesPassAndNamesTheFault)

@@ -1,5 +1,6 @@
 // The PIN dialog's window on a display of its own.
 #include "pinui/ui_pin_manager_core.h"
+#include "tests/pkcs11/recording_log.h"
 #include "tests/support/test_display.h"
 #include "uipinprovider/caller_window.h"
 #include "uipinprovider/image_resources.h"
@@ -20,6 +21,7 @@
 #include <wx/app.h>
 #include <wx/button.h>
 #include <wx/checkbox.h>
+#include <wx/clipbrd.h>
 #include <wx/image.h>
 #include <wx/sizer.h>
 #include <wx/stattext.h>
@@ -287,6 +289,43 @@ TEST_F(DialogWindow, EditsTheValueWhereTheCursorIs)
     EXPECT_EQ("15634", manager.GetCurrent());
     Act("key Home Delete End BackSpace");
     EXPECT_EQ("563", manager.GetCurrent());
+}
+
+TEST_F(DialogWindow, RefusesAPastedLineFeed)
+{
+    CTestManager manager(UI_PIN_PP_OP_VERIFY | kPin);
+    CTestDialog dialog(manager);
+    dialog.Appear();
+    wxTextCtrl* field = dialog.GetField(PIN_ENTRY_CURRENT);
+    for (const wchar_t* text : {L"1é", L"34\n"}) {
+        const wxClipboardLocker clipboard;
+        wxTheClipboard->SetData(new wxTextDataObject(text));
+        Act("key ctrl+v");
+        Wait();
+        EXPECT_EQ("1é", manager.GetCurrent());
+        EXPECT_EQ(wxString(kMaskCharacter, 2), field->GetValue());
+    }
+}
+
+TEST_F(DialogWindow, FailsOnceWhenItWasStoppedBeforeItRan)
+{
+    for (const uint64_t stop : {UI_PIN_PP_EVENT_FORCE_STOP, UI_PIN_PP_EVENT_PINPAD_FINISH}) {
+        CTestManager manager(UI_PIN_PP_OP_VERIFY | kPin);
+        manager.SetParam(UI_PIN_PP_TIMEOUT, uint64_t{1});
+        CUIPinProviderWx dialog;
+        ASSERT_TRUE(dialog.Open(&manager));
+        dialog.OnEvent(stop, uint64_t{0});
+        wxTheApp->ProcessPendingEvents();
+
+        CRecordingLog log;
+        int result = UI_PIN_PP_RESULT_UNKNOWN;
+        EXPECT_FALSE(dialog.Exec(&result));
+        EXPECT_EQ(kNteFail, dialog.GetLastError());
+        EXPECT_NE(std::string::npos, log.GetText().find("Internal mutex is already locked!\n"));
+        EXPECT_TRUE(dialog.Exec(&result));
+        EXPECT_EQ(UI_PIN_PP_RESULT_TIMEOUT, result);
+        EXPECT_NE(std::string::npos, log.GetText().find("Internal mutex locked!\n"));
+    }
 }
 
 TEST_F(DialogWindow, ShowsItsDetailsByKeyboard)

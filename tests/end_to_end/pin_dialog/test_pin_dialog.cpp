@@ -23,13 +23,6 @@ namespace {
 using namespace std::chrono_literals;
 using clock = std::chrono::steady_clock;
 
-pin_program_times GetTestTimes()
-{
-    pin_program_times times;
-    times.start = 0;
-    return times;
-}
-
 /// What a window manager does when somebody clicks the close box.
 void ClickCloseBox(const std::string& window)
 {
@@ -41,6 +34,19 @@ void ClickCloseBox(const std::string& window)
     event.xclient.format = 32;
     event.xclient.data.l[0] = static_cast<long>(XInternAtom(display, "WM_DELETE_WINDOW", False));
     XSendEvent(display, event.xclient.window, False, NoEventMask, &event);
+    XCloseDisplay(display);
+}
+
+/// Gives the keyboard keys for these symbols. xdotool would borrow one for each stroke, and might give it back before a
+/// busy program has looked it up.
+void AddKeys(std::initializer_list<const char*> names)
+{
+    Display* display = XOpenDisplay(nullptr);
+    int key = 200; // From here on the keys are for media players and the like.
+    for (const char* name : names) {
+        KeySym symbols[] = {XStringToKeysym(name), XStringToKeysym(name)};
+        XChangeKeyboardMapping(display, key++, 2, symbols, 1);
+    }
     XCloseDisplay(display);
 }
 
@@ -110,7 +116,7 @@ protected:
     CRecordingLog moduleLog;
     CTestDisplay display;
     CTestToken token;
-    CCommUIPinProvider provider{PIN_PROGRAM, GetTestTimes()};
+    CCommUIPinProvider provider{PIN_PROGRAM};
     CUIPinManager manager; // ends before its provider
 
 private:
@@ -140,6 +146,20 @@ TEST_F(PinDialog, ChangesAPinOnlyWhenTheNewOneIsTypedTwice)
               }));
     EXPECT_EQ("user geheim;", token.TakeQuestions());
     EXPECT_EQ("geheim2", GetValue(UI_PIN_PP_VALUE_NEW));
+}
+
+TEST_F(PinDialog, GivesWhatWasTypedInUtf8)
+{
+    setenv("LC_ALL", "C", 1);
+    SetOperation(UI_PIN_PP_OP_CHANGE);
+    EXPECT_EQ(UI_PIN_PP_RESULT_OK, Run([&](const std::string&) {
+                  AddKeys({"zcaron", "eacute", "odiaeresis"});
+                  display.Type({"geheim", "Tab"});
+                  // The last character of the first entry finds no room, the confirmation is right at the second try.
+                  ReadCommand("xdotool key zcaron l u eacute 1 eacute Tab zcaron l u odiaeresis 1 "
+                              "Left BackSpace eacute Return");
+              }));
+    EXPECT_EQ("žlué1", GetValue(UI_PIN_PP_VALUE_NEW));
 }
 
 TEST_F(PinDialog, ClosesWhenNobodyTypesAnyMore)
@@ -209,8 +229,13 @@ TEST_F(PinDialog, EndsWithTheEntryOnAPinPad)
     manager.InitInterface(&channel, &connection);
     g_fakePinPad.isThere = true;
     g_fakePinPad.outcome = PINPAD_RESULT_WRONG_PIN;
-    EXPECT_EQ(UI_PIN_PP_RESULT_WRONG_PIN, Run([&](const std::string&) {
+    EXPECT_EQ(UI_PIN_PP_RESULT_WRONG_PIN, Run([&](const std::string& window) {
                   manager.PinPadProcessEvent(PINPAD_EVENT_START, 1);
+                  ClickCloseBox(window);
+                  for (int i = 0; i < 1000 && GetLog().find("OnCloseWindow( ") == std::string::npos; ++i)
+                      std::this_thread::sleep_for(10ms);
+                  EXPECT_NE(std::string::npos, GetLog().find("OnCloseWindow( FALSE )"));
+                  EXPECT_EQ(window, CTestDisplay::WaitForWindow("PIN")) << "it has no close box";
                   manager.PinPadProcessEvent(PINPAD_EVENT_KEY, PINPAD_KEY_DIGIT);
                   manager.PinPadProcessEvent(PINPAD_EVENT_END, 1);
               }));
