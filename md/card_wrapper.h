@@ -44,7 +44,7 @@ public:
     CMDWrapper(const CMDWrapper&) = delete;
     CMDWrapper& operator=(const CMDWrapper&) = delete;
 
-    /// An e_ias_error, or the CK_RV of a PIN dialog; 0 after success.
+    /// An error number, or the CK_RV of a PIN dialog; 0 after success.
     unsigned long GetLastError() const { return m_lastError; }
 
     // ---- The card object ----

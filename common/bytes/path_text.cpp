@@ -72,7 +72,8 @@ std::string Shorten(const char* path, size_t length)
     return length <= 3 ? Cut(path, length) : "..." + tail.substr(0, 1) + Cut(name, length - 4);
 }
 
-/// wordexp crashes on some arithmetic and on "${NAME?}", and an assignment would change the environment of the host.
+/// wordexp crashes on some arithmetic, on "${NAME?}" and on "${#NAME-}". An assignment would change the environment of
+/// the host.
 bool IsUnsafeToExpand(const std::string& path)
 {
     for (size_t start = path.find("${"); start != path.npos; start = path.find("${", start + 1)) {
@@ -80,7 +81,7 @@ bool IsUnsafeToExpand(const std::string& path)
         if (operation != path.npos && (path[operation] == '=' || path[operation] == '?'))
             return true;
     }
-    return path.find("$[") != path.npos || path.find("$((") != path.npos;
+    return path.find("$[") != path.npos || path.find("$((") != path.npos || path.find("${#") != path.npos;
 }
 
 } // namespace

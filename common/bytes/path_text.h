@@ -20,8 +20,8 @@ const char* GetFileExtension(const char* path);
 /// Fits a path into `size` bytes with "..." in the place of what is left out.
 bool ShortenPath(char* destination, const char* source, uint32_t size, unsigned long unused = 0);
 
-/// Replaces "~" and variables as a shell does, but takes no commands, arithmetic, assignments or "${NAME?}". The path
-/// stays as it is unless that gives one word of at most so many characters.
+/// Replaces "~" and variables as a shell does, but takes no commands, arithmetic, lengths, assignments or error
+/// messages. The path stays as it is unless that gives one word of at most so many characters.
 std::string ExpandPath(const std::string& path, size_t longest);
 
 bool FileExists(const char* path);

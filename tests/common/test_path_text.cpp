@@ -116,8 +116,9 @@ TEST(ProcessInfo, NamesTheProgram)
 TEST(PathText, ExpandsNeitherArithmeticNorAssignments)
 {
     setenv("CARDS", "/cards", 1);
-    for (const char* path : {"%$[]", "x%$(()).log", "$((1/0))", "$[1+1]", "%${UNSET_ONE=1}", "${UNSET_ONE:=1}",
-                             "${UNSET_ONE?}", "${UNSET_TWO:-${UNSET_ONE=1}}", "\"${CARDS}${UNSET_ONE=1}\""})
+    for (const char* path :
+         {"%$[]", "x%$(()).log", "$((1/0))", "$[1+1]", "%${UNSET_ONE=1}", "${UNSET_ONE:=1}", "${UNSET_ONE?}",
+          "${#UNSET_ONE-}", "${UNSET_TWO:-${UNSET_ONE=1}}", "\"${CARDS}${UNSET_ONE=1}\""})
         EXPECT_EQ(path, ExpandPath(path, 100));
     EXPECT_EQ(nullptr, getenv("UNSET_ONE"));
     EXPECT_EQ("/cards/a=b", ExpandPath("${CARDS}/a=b", 100));
