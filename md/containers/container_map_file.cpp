@@ -6,6 +6,9 @@
 
 namespace {
 
+constexpr unsigned long kCountersOfTheMap =
+    BK_MD_OPERATION_CHANGE_CACHE_CONTAINERS | BK_MD_OPERATION_CHANGE_CACHE_FILES;
+
 /// Records that are passed over stay zero, which means free.
 void MakeRoomFor(uint8_t index, CBuffer& content)
 {
@@ -48,7 +51,7 @@ bool CMDWrapper::ReadContainerMap(CBuffer& content)
 
 void CMDWrapper::WriteContainerMap(const CBuffer& content)
 {
-    require(UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_CONTAINERS | BK_MD_OPERATION_CHANGE_CACHE_FILES), *this);
+    require(UpdateCacheFile(kCountersOfTheMap), *this);
     require(WriteFile(kMscpDirectory, kContainerMapFile, content.GetData(), content.GetLength()), *this);
 }
 
@@ -75,7 +78,12 @@ bool CMDWrapper::CMapDestroyContainer(uint8_t index)
     LogEnter("CMDWrapper::CMapDestroyContainer(%d)\n", index);
     return Run(__func__, [&] {
         CBuffer content;
-        require(ReadContainerMap(content), kScardFileNotFound);
+        if (!ReadContainerMap(content)) {
+            // A map that is still listed was lost while it grew, and the record with it.
+            require(ExistFile(kMscpDirectory, kContainerMapFile), *this);
+            require(UpdateCacheFile(kCountersOfTheMap), *this);
+            return;
+        }
         ChangeRecord(content, index, nullptr, CMAP_CLEAR_RECORD);
         WriteContainerMap(content);
     });

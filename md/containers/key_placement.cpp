@@ -58,7 +58,7 @@ void CKeyPlacement::RunGeneration(const std::function<void()>& steps)
 /// Replaces the session that the terminal's certificate has begun. Secure messaging is off afterwards.
 void CKeyPlacement::AuthenticateWithStaticKeys()
 {
-    m_applet.get_sm_provider()->set_flags(kSmOff);
+    m_applet.get_sm_provider()->switch_off();
     require(m_applet.mutual_authenticate(kStaticKeySet), m_applet);
 }
 
