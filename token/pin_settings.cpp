@@ -107,15 +107,12 @@ bool IsPinPadAllowed(const char* readerName, const char* configurationFiles, con
     if (readerName == nullptr)
         return true;
     LogPrint(LOG_INFO, "Reader : %s\n", readerName);
-    uint64_t size = 0;
-    if (!CConfigurator::GetStringFromList(configurationFiles, kBarredReadersKey, nullptr, &size))
-        return true;
-    std::string setting(size, '\0');
-    if (!CConfigurator::GetStringFromList(configurationFiles, kBarredReadersKey, setting.data(), &size))
+    const std::optional<std::string> setting = CConfigurator::GetTextFromList(configurationFiles, kBarredReadersKey);
+    if (!setting)
         return true;
 
     const std::string name = ToLower(readerName);
-    CBlobTokenizer entries(setting.c_str());
+    CBlobTokenizer entries(setting->c_str());
     while (const char* entry = entries.NextToken(",")) {
         LogPrint(LOG_INFO, "Found  : %s\n", entry);
         if (matches(name, ToLower(TrimBlanks(entry))))

@@ -21,12 +21,9 @@ public:
     template <typename Step>
     void Run(const Step& step)
     {
-        try {
-            RunReported(step, [](CK_RV) {});
-        } catch (const CP11Exception& e) {
-            if (m_firstFailure == CKR_OK)
-                m_firstFailure = e.GetCode();
-        }
+        const CK_RV failure = GetFailureOf(step);
+        if (m_firstFailure == CKR_OK)
+            m_firstFailure = failure;
     }
 
     /// Throws it, when there was one.

@@ -4,6 +4,7 @@
 #include "token/pin_protection.h"
 #include "token/require.h"
 #include "token_ias/card/card_access.h"
+#include "token_ias/card/pin_refusals.h"
 
 namespace {
 
@@ -14,18 +15,9 @@ void RequireRole(unsigned long role, CK_RV code)
 
 CK_RV GetVerificationFailure(unsigned long error, bool isSessionPin)
 {
-    switch (error) {
-    case CKR_FUNCTION_CANCELED: // the dialog of a first change
-        return isSessionPin ? CKR_GENERAL_ERROR : CKR_FUNCTION_CANCELED;
-    case kScardInvalidChv:
-        return CKR_PIN_LEN_RANGE;
-    case kScardWrongChv:
-        return CKR_PIN_INCORRECT;
-    case kScardChvBlocked:
-        return CKR_PIN_LOCKED;
-    default:
-        return CKR_GENERAL_ERROR;
-    }
+    if (error == CKR_FUNCTION_CANCELED && !isSessionPin) // the dialog of a first change
+        return CKR_FUNCTION_CANCELED;
+    return GetPinRefusal(error).value_or(CKR_GENERAL_ERROR);
 }
 
 } // namespace

@@ -4,6 +4,10 @@
 /// Words of a script: exit (at once), late (by half a second), refuse-init (the next init request), ignore-init,
 /// ignore-final; and for the dialog, in their order: pin=..., new=... (goes with the next pin), cancel, die, wait-stop,
 /// hang (the dialog alone), freeze (all).
+///
+/// For tests of a token: describe (as the first word: the parameters go into the journal, a line each), remember (ticks
+/// the box of the PIN cache), claim=... (sends this operation word back), result=... (ends the dialog with this
+/// number).
 #include "pinui/comm_address.h"
 #include "pinui/comm_protocol.h"
 #include "pinui/comm_server.h"
@@ -103,6 +107,8 @@ private:
         switch (command) {
         case COMM_CMD_INIT:
             Write("init " + number + " " + std::to_string(values.GetULong(UI_PIN_PP_OPERATION)));
+            if (Take("describe"))
+                Describe(values);
             if (Take("ignore-init"))
                 pause();
             return Take("refuse-init") ? COMM_STATUS_BAD_PARAMETER : COMM_STATUS_OK;
@@ -130,6 +136,17 @@ private:
         }
     }
 
+    void Describe(const CAttributeStore& parameters)
+    {
+        for (const CAttribute* parameter : parameters) {
+            const std::string start = "parameter " + std::to_string(parameter->GetId()) + " ";
+            if (parameter->GetType() == ATTR_TYPE_ULONG)
+                Write(start + std::to_string(parameter->GetULong()));
+            else if (parameter->GetType() == ATTR_TYPE_STRING && parameter->GetString() != nullptr)
+                Write(start + parameter->GetString());
+        }
+    }
+
     int RunDialog(CAttributeStore& results)
     {
         while (!m_script.empty()) {
@@ -149,6 +166,12 @@ private:
             if (word == "wait-stop")
                 while (!m_isStopped)
                     usleep(1000);
+            if (word == "remember")
+                results.SetULong(UI_CACHE_PIN_PP_ACTIVE, 1);
+            if (word.rfind("claim=", 0) == 0)
+                results.SetULong(UI_PIN_PP_OPERATION, std::stoul(value));
+            if (word.rfind("result=", 0) == 0)
+                return std::stoi(value);
             if (word.rfind("new=", 0) == 0)
                 results.SetBinary(UI_PIN_PP_VALUE_NEW, value.data(), value.size());
             if (word.rfind("pin=", 0) != 0)
