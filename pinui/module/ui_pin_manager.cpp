@@ -181,7 +181,8 @@ uint64_t CUIPinManager::RunEntry(CUIPinProvider* provider, int* result)
     const translation* row = Find(kPadResults, static_cast<uint64_t>(outcome));
     if (result != nullptr)
         *result = row != nullptr ? static_cast<int>(row->to) : UI_PIN_PP_RESULT_UNKNOWN;
-    return error;
+    // An entry that was over before the dialog could be shown has its outcome all the same: the PIN may be changed.
+    return error == kErrorCanNotComplete && row != nullptr ? 0 : error;
 }
 
 bool CUIPinManager::Final(bool force)

@@ -295,6 +295,10 @@ TEST_F(UIPinPad, DecidesTheResult)
     int result;
     EXPECT_FALSE(manager.Show(&result));
     EXPECT_EQ(1003u, manager.GetLastError());
+
+    g_fakePinPad.outcome = PINPAD_RESULT_OK; // over at once, but done
+    EXPECT_TRUE(manager.Show(&result));
+    EXPECT_EQ(UI_PIN_PP_RESULT_OK, result);
 }
 
 TEST_F(UIPinPad, TellsTheDialogHowTheEntryGoes)
