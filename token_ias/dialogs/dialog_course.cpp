@@ -8,6 +8,8 @@
 #include "token_ias/dialogs/dialog_request.h"
 #include "token_ias/dialogs/transaction_loop.h"
 
+#include <algorithm>
+
 CPinDialogs::CPinDialogs(CP11CardToken& token, CCardAccess& card, CLoginState& login)
     : m_token(token), m_card(card), m_login(login)
 {
@@ -89,7 +91,9 @@ void CPinDialogs::setLanguageAndTimeout(dialog_request& request) const
     const char* language = m_token.GetString(CKA_CUSTOM_TOKEN_LANGUAGE);
     if (language != nullptr && !request.manager.SetParam(UI_PIN_PP_LANGUAGE, language))
         LogRefusedDialogParam(UI_PIN_PP_LANGUAGE);
-    if (!request.manager.SetParam(UI_PIN_PP_TIMEOUT, m_token.GetULong(CKA_ICUSTOM_TOKEN_DLGTIMEOUT)))
+    // Numbers travel to the PIN program in 32 bits, in which a very long time would become a short one.
+    const uint64_t timeout = std::min<uint64_t>(m_token.GetULong(CKA_ICUSTOM_TOKEN_DLGTIMEOUT), UINT32_MAX);
+    if (!request.manager.SetParam(UI_PIN_PP_TIMEOUT, timeout))
         LogRefusedDialogParam(UI_PIN_PP_TIMEOUT);
 }
 

@@ -61,7 +61,7 @@ TEST_F(PinDialogs, FollowTheSettingsOfTheProgram)
     } rows[] = {
         {CKU_CUSTOM_DLG_TIMEOUT, "abc", "en", 5000},           {CKU_CUSTOM_LANGUAGE, "CS", "cz", 5000},
         {CKU_CUSTOM_DLG_TIMEOUT, "10", "cz", 30000},           {CKU_CUSTOM_DLG_TIMEOUT, "45", "cz", 45000},
-        {CKU_CUSTOM_DLG_TIMEOUT, "5000000", "cz", 5000000000},
+        {CKU_CUSTOM_DLG_TIMEOUT, "4294968", "cz", UINT32_MAX},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.text);

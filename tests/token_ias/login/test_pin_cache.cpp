@@ -126,7 +126,7 @@ TEST_F(PinCache, ServesOnceMoreWhenTheHolderClearsTheBox)
     ASSERT_EQ(CKR_OK, sign(kTypeAndRemember));
     EXPECT_EQ(CKR_OK, sign(kUseRemembered));
     EXPECT_EQ(CKR_OK, sign("pin="));
-    EXPECT_EQ(~uint64_t{0}, dialog.number(UI_CACHE_PIN_PP_REST_ATTEMPTS));
+    EXPECT_EQ(UINT32_MAX, dialog.number(UI_CACHE_PIN_PP_REST_ATTEMPTS)); // no limit
     EXPECT_EQ(CKR_OK, sign("pin=123456"));
     EXPECT_FALSE(wasOffered());
     EXPECT_EQ(CKR_FUNCTION_CANCELED, sign("cancel"));
