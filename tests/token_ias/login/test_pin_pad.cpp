@@ -136,6 +136,23 @@ TEST(PinPadAdministration, PutsTheNewPinIntoTheSecondBlockWhateverItsLongestLeng
     }
 }
 
+TEST(PinPadAdministration, AsksForAFirstAdministratorsPinAloneAndLeavesTheFirstBlockAsItIs)
+{
+    TestModule module(
+        onPinPad(withPin(kAdmin, &IasPinProfile::value, "", withPin(kAdmin, &IasPinProfile::maxLength, 8))));
+    module.card().takeCommands();
+    module.pinPad().press("24682468E24682468E");
+    EXPECT_NE(CKR_OK, initToken(nullptr)); // this card has no PIN that would unblock it
+
+    const Commands commands = module.card().takeCommands();
+    const auto sent = std::find_if(commands.begin(), commands.end(),
+                                   [](const Bytes& command) { return command[1] == kResetRetryCounter; });
+    ASSERT_NE(commands.end(), sent);
+    EXPECT_EQ(pinBlockOf("24682468"), slice(*sent, 5 + 16, 16));
+    EXPECT_NE(bytesOf("24682468"), slice(*sent, 5, 8));
+    EXPECT_NE(bytesOf("24682468"), slice(*sent, 5 + 8, 8));
+}
+
 TEST(PinPadAdministration, EndsTheLoginWithAChangeOrAnInitToken)
 {
     for (const bool byInitToken : {false, true}) {
