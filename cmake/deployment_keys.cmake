@@ -1,6 +1,7 @@
 # Keys and secrets that differ from one deployment to the next. Each is hex text or the path of a file that holds the
-# bytes. Those left empty take public test values, which fit the simulated cards of tests/card: a build for real cards
-# gives its own for all of them, and so refuses the test cards.
+# bytes. Those left empty take public test values, which fit the simulated cards of tests/card. They come in three
+# groups: the keys of IAS cards, those of eiD cards, and the key that signs modules and PIN programs. A build gives all
+# keys of a group or none, and with card keys of its own it refuses the test cards.
 
 # talvo_deployment_key(variable constant bytes help test_value...): a setting, and the constant that the code reads from
 # deployment_keys.h. Any number of bytes when that is 0.
@@ -22,10 +23,26 @@ function(talvo_deployment_key variable constant bytes help)
   if(odd OR NOT value MATCHES "^[0-9A-Fa-f]+$" OR (bytes AND NOT size EQUAL bytes))
     message(FATAL_ERROR "${variable} is neither a file nor hex text of the right length")
   endif()
+  set(${variable}_HEX "${value}" PARENT_SCOPE)
   string(REGEX REPLACE "(..)" "0x\\1, " value "${value}")
   string(APPEND TALVO_DEPLOYMENT_HEADER "\n// ${help}\ninline constexpr uint8_t ${constant}[] = {${value}};\n")
   set(TALVO_DEPLOYMENT_HEADER "${TALVO_DEPLOYMENT_HEADER}" PARENT_SCOPE)
 endfunction()
+
+# talvo_end_key_group(purpose): the keys since the last group belong together.
+macro(talvo_end_key_group purpose)
+  if(TALVO_OWN_KEYS AND TALVO_TEST_KEYS)
+    list(JOIN TALVO_TEST_KEYS ", " missing)
+    message(FATAL_ERROR "This build has keys of its own for ${purpose}, but everybody knows these, which were left out: "
+      "${missing}")
+  elseif(TALVO_OWN_KEYS)
+    set(TALVO_HAS_OWN_KEYS TRUE)
+  else()
+    list(APPEND TALVO_TEST_KEY_PURPOSES "${purpose}")
+  endif()
+  unset(TALVO_OWN_KEYS)
+  unset(TALVO_TEST_KEYS)
+endmacro()
 
 talvo_deployment_key(TALVO_CARD_ENCRYPTION_KEY kCardEncryptionKey 16
   "The static key that enciphers the mutual authentication with the card"
@@ -58,6 +75,8 @@ talvo_deployment_key(TALVO_TERMINAL_KEY kTerminalKey 0
 talvo_deployment_key(TALVO_DEFAULT_PIN_TEXT kDefaultPinText 15
   "What follows the digit in the PINs that cards with rules for PINs are delivered with"
   53494D434152442D44454641554C54)
+talvo_end_key_group("IAS cards")
+
 talvo_deployment_key(TALVO_EID_KEY_MATERIAL kEidKeyMaterial 35
   "The material of the static key of secure messaging with eiD cards; bytes 0-3, 8-11, 16-19 and 24-27 make the key"
   40414243A0A1A2A344454647A4A5A6A748494A4BA8A9AAAB4C4D4E4FACADAEAFB0B1B2)
@@ -69,19 +88,58 @@ talvo_deployment_key(TALVO_EID_ISSUER_MODULUS kEidIssuerModulus 128
   C3D65104B2E86690AFB22BFA5C4337F97175614CF65D9520DB78ED6844E87DF727E094AB5AD83035DA91CD7D8A74263D25BFC945F3134841C93F
   1C64EF49FB902BF01CCB4A9A13959CC493ECF77B796C4D3919D7A9FA43223379EA28FA7CE98CFEE9CEE76A1E68023724D9DDF36FDBFD1B025635
   2BB7728F1C248CD12BF1FBD3)
+talvo_end_key_group("eiD cards (the older module)")
+
+# The proxy opens only signed card modules, and a card module starts only a signed PIN program. Give the private key, and
+# installing signs them; or give only the public key, and installing prints the commands that are left to do.
+set(TALVO_SIGNING_KEY "" CACHE FILEPATH "The private key that signs card modules and PIN programs: RSA-2048 in PEM")
+find_program(TALVO_OPENSSL openssl REQUIRED)
+set(module_key_file ${PROJECT_BINARY_DIR}/generated/module_key.der)
+file(MAKE_DIRECTORY ${PROJECT_BINARY_DIR}/generated)
+set(TALVO_PRIVATE_KEY "${TALVO_SIGNING_KEY}")
+if(TALVO_SIGNING_KEY)
+  set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${TALVO_PRIVATE_KEY})
+  execute_process(COMMAND ${TALVO_OPENSSL} rsa -in ${TALVO_PRIVATE_KEY} -pubout -outform DER -out ${module_key_file}
+    RESULT_VARIABLE failed ERROR_QUIET)
+  if(NOT failed)
+    file(READ ${module_key_file} public_half HEX)
+  endif()
+  string(LENGTH "${public_half}" digits)
+  if(NOT digits EQUAL 588)
+    message(FATAL_ERROR "TALVO_SIGNING_KEY is not the file of a private RSA key of 2048 bits")
+  elseif(NOT TALVO_MODULE_KEY)
+    set(TALVO_MODULE_KEY ${public_half})
+  endif()
+elseif(NOT TALVO_MODULE_KEY)
+  if(TALVO_HAS_OWN_KEYS)
+    message(FATAL_ERROR "This build has card keys of its own, but everybody could sign its PIN programs: "
+      "give TALVO_SIGNING_KEY or TALVO_MODULE_KEY too")
+  endif()
+  set(TALVO_PRIVATE_KEY ${PROJECT_SOURCE_DIR}/tests/support/signing_key.pem)
+endif()
 talvo_deployment_key(TALVO_MODULE_KEY kModuleKey 294
-  "The public key that vouches for card modules: RSA-2048, SubjectPublicKeyInfo in DER"
+  "The public key that vouches for card modules and PIN programs: RSA-2048, SubjectPublicKeyInfo in DER"
   30820122300D06092A864886F70D01010105000382010F003082010A0282010100B5F27A3B55525668B7494903F354BDB4896F63798B62B552C5
   F4914E8566EFA9203C6980468CA31C45DEDD27D62352752130C9148048419D3810A1F8038D9782A9D4979536B49BB0038EA3DA2865D43EF09B64
   A3008AF6CFFB7E6D5B8C07A23D8D18D2BF5CFD6AC29E5EAC865F7346959E3349E00526051362A0E9315910A6A8864DFFE926DCA76E0098E6A64A
   8B6C59CA7F7FC3F17A6B7F05AC3594BE3D68FC766C7451F1EBB6E3EE2F3D774D0EFFE398F55674E7F63EE123215B025385FB2861E12F94C0F92F
   D6B71665B67EB818F897F06536290358FC684E77C3E9E0023034909F8A92C8C2DB48916EFBA601100C2CAF18E2CC574A7B7559E1987D193C6902
   03010001)
-
-if(TALVO_OWN_KEYS AND TALVO_TEST_KEYS)
-  list(JOIN TALVO_TEST_KEYS ", " missing)
-  message(FATAL_ERROR "This build has keys of its own, but everybody knows these, which were left out: ${missing}")
+talvo_end_key_group("signing modules and PIN programs")
+string(TOLOWER ${TALVO_MODULE_KEY_HEX} built_in)
+if(TALVO_SIGNING_KEY AND NOT built_in STREQUAL public_half)
+  message(FATAL_ERROR "TALVO_SIGNING_KEY does not belong to TALVO_MODULE_KEY; one of the two is enough")
 endif()
+# scripts/sign-module.sh checks each signature with this file. CMake can't write arbitrary bytes itself.
+string(REGEX REPLACE "(..)" "\\\\x\\1" escaped ${built_in})
+execute_process(COMMAND printf ${escaped} OUTPUT_FILE ${module_key_file} COMMAND_ERROR_IS_FATAL ANY)
+
+if(TALVO_TEST_KEY_PURPOSES)
+  list(JOIN TALVO_TEST_KEY_PURPOSES ", " purposes)
+  set(TALVO_TEST_KEYS_LINE "Public test keys, which everybody knows, are built in for: ${purposes}.")
+  message(STATUS ${TALVO_TEST_KEYS_LINE})
+endif()
+
 file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/generated/deployment_keys.h @ONLY CONTENT
 "/// Keys of this deployment, made from cmake/deployment_keys.cmake.
 #pragma once

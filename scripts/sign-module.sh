@@ -1,23 +1,22 @@
 #!/usr/bin/env bash
-# Signs a card module, so that the proxy opens it: scripts/sign-module.sh PRIVATE_KEY MODULE [SIGNATURE]
-# The signature goes beside the module unless another file is named; /usr/local/etc/vandor/sigs/x64/NAME.sig does too.
-# It covers the module's file name: rename or strip the module first.
-#
-# A new key:               openssl genrsa -out private.pem 2048
-# Its half for the build:  openssl pkey -in private.pem -pubout -outform DER -out public.der
-#                          cmake -DTALVO_MODULE_KEY=$PWD/public.der ...
+# Signs a card module or a PIN program: scripts/sign-module.sh BUILD_FOLDER PRIVATE_KEY FILE [SIGNATURE]
+# The signature goes beside the file unless another place is named; /usr/local/etc/vandor/sigs/x64/NAME.sig does too.
+# It covers the file's name, so rename or strip the file first. None is written that the modules of this build would refuse.
 set -euo pipefail
-[ $# -ge 2 ] || { sed -n '2,4s/^# //p' "$0" >&2; exit 2; }
-key=$1
-module=$2
-signature=${3:-$module.sig}
+[ $# -ge 3 ] || { sed -n '2,4s/^# //p' "$0" >&2; exit 2; }
+public_key=$1/generated/module_key.der
+private_key=$2
+file=$3
+signature=${4:-$file.sig}
 
+fail() { echo "$1" >&2; exit 1; }
+signed_bytes() { printf %s "${file##*[/\\:]}"; cat -- "$file"; }
+
+[ -f "$public_key" ] || fail "$1 is not a build folder of this project."
 new=$(mktemp "$signature.XXXXXX")
 trap 'rm -f "$new"' EXIT
-{ printf %s "${module##*[/\\:]}"; cat -- "$module"; } | openssl dgst -sha256 -sign "$key" -out "$new"
-if [ "$(stat -c %s "$new")" != 256 ]; then
-  echo "The key must be an RSA key of 2048 bits." >&2
-  exit 1
-fi
+signed_bytes | openssl dgst -sha256 -sign "$private_key" -out "$new"
+signed_bytes | openssl dgst -sha256 -keyform DER -verify "$public_key" -signature "$new" >/dev/null 2>&1 ||
+  fail "$private_key does not belong to the public key that is built in, so the signature of $file would be refused."
 chmod 644 "$new"
 mv -- "$new" "$signature"

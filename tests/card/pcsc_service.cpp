@@ -1,5 +1,7 @@
 #include "tests/card/pcsc_service.h"
 
+#include "tests/support/own_namespace.h"
+
 #include <algorithm>
 #include <chrono>
 #include <filesystem>
@@ -45,22 +47,6 @@ std::string plistArray(const char* key, const std::vector<std::string>& values)
     for (const std::string& value : values)
         text += "<string>" + value + "</string>\n";
     return text + "</array>\n";
-}
-
-/// The service's folders are fixed, so it gets a view of the file system in which they are others. Whoever isn't root
-/// becomes it there.
-bool enterOwnNamespace()
-{
-    const uid_t user = geteuid();
-    const gid_t group = getegid();
-    if (unshare(CLONE_NEWNS | (user != 0 ? CLONE_NEWUSER : 0)) != 0)
-        return false;
-    if (user != 0) {
-        std::ofstream("/proc/self/setgroups") << "deny";
-        std::ofstream("/proc/self/uid_map") << "0 " << user << " 1";
-        std::ofstream("/proc/self/gid_map") << "0 " << group << " 1";
-    }
-    return mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
 }
 
 } // namespace

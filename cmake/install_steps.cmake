@@ -1,0 +1,51 @@
+# The steps that run while installing. Configuring puts the settings of the build between the "at" signs.
+
+set(talvo_modules [[@CMAKE_INSTALL_LIBDIR@]])
+set(talvo_settings [[@CMAKE_INSTALL_SYSCONFDIR@/vandor]])
+cmake_path(ABSOLUTE_PATH talvo_modules BASE_DIRECTORY "${CMAKE_INSTALL_PREFIX}/")
+cmake_path(ABSOLUTE_PATH talvo_settings BASE_DIRECTORY "${CMAKE_INSTALL_PREFIX}/")
+
+# Sample settings never replace somebody's own.
+function(talvo_put_settings sample)
+  cmake_path(GET sample FILENAME name)
+  if(EXISTS "$ENV{DESTDIR}${talvo_settings}/${name}")
+    message(STATUS "Keeping: $ENV{DESTDIR}${talvo_settings}/${name}")
+  else()
+    file(INSTALL "${sample}" DESTINATION "${talvo_settings}")
+  endif()
+endfunction()
+
+# Signs the files as they were installed, because installing may strip them. Without the private key it notes the
+# commands for talvo_tell_the_rest.
+function(talvo_sign)
+  set(script [[@PROJECT_SOURCE_DIR@/scripts/sign-module.sh]])
+  set(build [[@PROJECT_BINARY_DIR@]])
+  set(key [[@TALVO_PRIVATE_KEY@]])
+  file(INSTALL DESTINATION "${talvo_settings}/sigs/x64" TYPE DIRECTORY FILES "")
+  foreach(name ${ARGN})
+    set(file "$ENV{DESTDIR}${talvo_modules}/${name}")
+    set(signature "$ENV{DESTDIR}${talvo_settings}/sigs/x64/${name}.sig")
+    if(key STREQUAL "")
+      set_property(GLOBAL APPEND_STRING PROPERTY talvo_left_to_do
+        "\n  '${script}' '${build}' \"$KEY\" '${file}' '${signature}'")
+    else()
+      message(STATUS "Signing: ${signature}")
+      execute_process(COMMAND "${script}" "${build}" "${key}" "${file}" "${signature}" COMMAND_ERROR_IS_FATAL ANY)
+    endif()
+  endforeach()
+endfunction()
+
+# The last step tells what whoever installs must know.
+function(talvo_tell_the_rest test_keys_line)
+  if(NOT test_keys_line STREQUAL "")
+    message(STATUS "${test_keys_line}")
+  endif()
+  if(NOT talvo_settings STREQUAL "/usr/local/etc/vandor")
+    message(STATUS "The modules read settings and signatures only in /usr/local/etc/vandor: link it to ${talvo_settings}.")
+  endif()
+  get_property(commands GLOBAL PROPERTY talvo_left_to_do)
+  if(commands)
+    message(STATUS "Nothing is signed yet, so no PIN dialog opens and the proxy stays empty. "
+      "Set KEY to the file of the private key, and run with the rights of this installation:${commands}")
+  endif()
+endfunction()
