@@ -33,7 +33,7 @@ std::unique_ptr<CCardConnection> connect(CChannel& channel, const char* reader)
 std::string transmit(CChannel& channel, CCardConnection* connection, const char* command)
 {
     CBuffer answer;
-    channel.Transmit(connection, CBuffer(command), answer);
+    (void)channel.Transmit(connection, CBuffer(command), answer); // a failure leaves no answer
     answer.ToHexText();
     return answer.GetLength() == 0 ? "" : reinterpret_cast<const char*>(answer.GetData());
 }
