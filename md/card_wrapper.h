@@ -63,74 +63,75 @@ public:
     /// last error alone.
     void DeactivateSecureMessaging(bool reselect);
     /// Writes the static keys into a card that has refused them, with the help of its second key set.
-    bool CorrectMutualAuth();
+    [[nodiscard]] bool CorrectMutualAuth();
     /// Null for none. Returns the previous policy.
     std::unique_ptr<CMDPinPolicy> SetPinPolicy(std::unique_ptr<CMDPinPolicy> policy);
 
     // ---- PIN roles: what the card tells about them ----
 
     /// A PIN that still has the value it was delivered with is not initialised.
-    bool IsRolePinInitialized(unsigned long role, bool* initialized);
-    bool IsRoleUnblockable(unsigned long role, bool* unblockable);
+    [[nodiscard]] bool IsRolePinInitialized(unsigned long role, bool* initialized);
+    [[nodiscard]] bool IsRoleUnblockable(unsigned long role, bool* unblockable);
     /// The card's unblocking method without its bit 0x40: the number of the PIN that unblocks this one, or 0.
-    bool GetRolePinUnblock(unsigned long role, int* method);
+    [[nodiscard]] bool GetRolePinUnblock(unsigned long role, int* method);
     /// `changed` is 0 for a PIN that must be changed before its first use. Outputs may be null.
-    bool GetRolePinInfo(unsigned long role, uint8_t* maxTries, uint8_t* triesLeft, uint8_t* usageCounter,
-                        uint8_t* unblockingCounter, uint8_t* changed);
+    [[nodiscard]] bool GetRolePinInfo(unsigned long role, uint8_t* maxTries, uint8_t* triesLeft, uint8_t* usageCounter,
+                                      uint8_t* unblockingCounter, uint8_t* changed);
     // These two ask the card only once in the life of the card object. 0xFF stands for a rule that is not set.
-    bool GetRolePinInfoSize(unsigned long role, uint8_t* minLength, uint8_t* maxLength);
-    bool GetRolePinPolicyInfo(unsigned long role, uint8_t* maxAdjacentChars, uint8_t* complexity1,
-                              uint8_t* complexity2);
+    [[nodiscard]] bool GetRolePinInfoSize(unsigned long role, uint8_t* minLength, uint8_t* maxLength);
+    [[nodiscard]] bool GetRolePinPolicyInfo(unsigned long role, uint8_t* maxAdjacentChars, uint8_t* complexity1,
+                                            uint8_t* complexity2);
     /// The answer, not success: false also when the card can't be asked.
-    bool AuthenticatedStatus(unsigned long role);
+    [[nodiscard]] bool AuthenticatedStatus(unsigned long role);
     /// Whether any role is authenticated.
-    bool AuthenticatedStatus();
+    [[nodiscard]] bool AuthenticatedStatus();
 
     // ---- PIN roles: verifying and changing ----
     // `triesLeft` may be null, and is written only after a refusal: 255 when the wrapper's own policy refused.
 
     /// A PIN that was never changed is changed first, in a dialog. `triesLeft` is the count before this attempt.
-    bool AuthenticateRolePin(unsigned long role, const uint8_t* pin, uint64_t length, uint8_t* triesLeft,
-                             bool secureMessaging);
+    [[nodiscard]] bool AuthenticateRolePin(unsigned long role, const uint8_t* pin, uint64_t length, uint8_t* triesLeft,
+                                           bool secureMessaging);
     /// With `mayEndSecureMessaging` the session ends with the last authenticated role.
     bool DeauthenticateRolePin(unsigned long role, bool mayEndSecureMessaging);
     /// Leaves the role authenticated.
-    bool ChangeRolePin(unsigned long role, const uint8_t* currentPin, uint64_t currentLength, const uint8_t* newPin,
-                       uint64_t newLength, uint8_t* triesLeft);
-    bool UnblockRolePin(unsigned long role, const uint8_t* unblockingPin, uint64_t unblockingLength,
-                        const uint8_t* newPin, uint64_t newLength, uint8_t* triesLeft);
+    [[nodiscard]] bool ChangeRolePin(unsigned long role, const uint8_t* currentPin, uint64_t currentLength,
+                                     const uint8_t* newPin, uint64_t newLength, uint8_t* triesLeft);
+    [[nodiscard]] bool UnblockRolePin(unsigned long role, const uint8_t* unblockingPin, uint64_t unblockingLength,
+                                      const uint8_t* newPin, uint64_t newLength, uint8_t* triesLeft);
 
     // ---- Session PINs, which stand for a PIN that was typed on the reader ----
 
     // These two return the answer and leave the last error alone.
     /// Whether the reader is a PIN pad and the card gives session PINs; the card object remembers for which role.
     bool DetectSessionPin();
-    bool IsSessionPinRole(unsigned long role);
+    [[nodiscard]] bool IsSessionPinRole(unsigned long role);
 
-    bool AuthenticateRoleSessionPin(unsigned long role, const uint8_t* sessionPin, uint64_t length);
+    [[nodiscard]] bool AuthenticateRoleSessionPin(unsigned long role, const uint8_t* sessionPin, uint64_t length);
     /// Succeeds whatever the card answers.
     bool InvalidateRoleSessionPin(unsigned long role);
 
     // ---- The administrator's triple-DES key: 24 bytes; challenge and response have 8 ----
 
     /// False with kScardCardNotAuthenticated is the card's answer "no".
-    bool MS3DesStatus();
-    bool MS3DesChallengeGet(uint8_t* challenge, uint64_t length);
+    [[nodiscard]] bool MS3DesStatus();
+    [[nodiscard]] bool MS3DesChallengeGet(uint8_t* challenge, uint64_t length);
     /// The response is the last challenge, enciphered with the key.
-    bool MS3DesResponseAuthenticate(const uint8_t* response, uint64_t length);
-    bool MS3DesKeyAuthenticate(const uint8_t* key, uint64_t length);
+    [[nodiscard]] bool MS3DesResponseAuthenticate(const uint8_t* response, uint64_t length);
+    [[nodiscard]] bool MS3DesKeyAuthenticate(const uint8_t* key, uint64_t length);
     /// An administrator who is not authenticated yet is authenticated with this key first.
-    bool MS3DesKeyChange(const uint8_t* key, uint64_t length);
+    [[nodiscard]] bool MS3DesKeyChange(const uint8_t* key, uint64_t length);
     bool MS3DesDeauthenticate();
     /// Sets a new PIN without its unblocking PIN, for an authenticated administrator.
-    bool MS3DesUnblockRolePin(unsigned long role, const uint8_t* newPin, uint64_t newLength);
+    [[nodiscard]] bool MS3DesUnblockRolePin(unsigned long role, const uint8_t* newPin, uint64_t newLength);
 
     // ---- PIN pads ----
 
     // `flags` are MD_PIN_FLAG_*. The context is also handed out when the card could not tell the PIN's rules.
-    bool PinPadOperationCtxInit(std::unique_ptr<PinPadOperationCtx>* context, unsigned long role, unsigned long flags);
-    bool PinPadOperationCtxInit2(std::unique_ptr<PinPadOperationCtx>* context, unsigned long role,
-                                 unsigned long unblockRole, unsigned long flags);
+    [[nodiscard]] bool PinPadOperationCtxInit(std::unique_ptr<PinPadOperationCtx>* context, unsigned long role,
+                                              unsigned long flags);
+    [[nodiscard]] bool PinPadOperationCtxInit2(std::unique_ptr<PinPadOperationCtx>* context, unsigned long role,
+                                               unsigned long unblockRole, unsigned long flags);
     /// Lends the context to this wrapper, for the operations below.
     bool PinPadOperationCtxSet(PinPadOperationCtx* context);
     bool PinPadOperationCtxRelease(std::unique_ptr<PinPadOperationCtx> context);
@@ -145,9 +146,9 @@ public:
 
     /// Authenticates with the terminal's certificate, and records every command from then on. `session` is null after a
     /// failure. Version 1 leaves the CPLC data out of the record; any other means 2.
-    bool KOV_Initialize(std::unique_ptr<CMDKovSession>* session, unsigned long version);
+    [[nodiscard]] bool KOV_Initialize(std::unique_ptr<CMDKovSession>* session, unsigned long version);
     /// Reads the card's key-origin file into the record, and stops recording. Either argument may be null.
-    bool KOV_Finalize(CMDKovSession* session, MD_KOV_DATA* record);
+    [[nodiscard]] bool KOV_Finalize(CMDKovSession* session, MD_KOV_DATA* record);
     /// Stops recording. Leaves the last error alone.
     void KOV_Release(std::unique_ptr<CMDKovSession> session);
     void SetKovEnabled(bool enabled);
