@@ -34,5 +34,10 @@ TEST(DefaultPinState, IsKeptForEachRoleApart)
         EXPECT_TRUE(on.wrapper().CardPinDefaultStateSet(step.role, step.changed));
         EXPECT_TRUE(on.wrapper().CardPinDefaultStateGet(&roles));
         EXPECT_EQ(step.defaultRoles, roles);
+        for (const unsigned long role : {ROLE_USER, ROLE_ADMIN, ROLE_3}) {
+            bool initialized = false;
+            EXPECT_TRUE(on.wrapper().IsRolePinInitialized(role, &initialized));
+            EXPECT_EQ((roles & 1ul << role) == 0, initialized) << "role " << role;
+        }
     }
 }
