@@ -158,7 +158,8 @@ public:
     // Names have 1 to 8 characters, and their case does not count; a null directory is the root. None of these raises a
     // counter of the cache file: that is the caller's task.
 
-    /// `role` is one of MD_DIRECTORY_*. Fails with kErrorFileExists when the name is taken.
+    /// `role` is one of MD_DIRECTORY_*. Fails with kErrorFileExists when the name is taken; a directory that the list
+    /// of files lacks is listed from then on.
     [[nodiscard]] bool CreateDirectory(const char* name, unsigned long role);
     /// Only an empty one; else it fails with kErrorDirNotEmpty.
     [[nodiscard]] bool DeleteDirectory(const char* name);

@@ -18,13 +18,25 @@ bool ExistsOnCard(const CMDFileSystem& files, const c_ias_file_info& entry)
     return files.IsFound(files.Applet().select_file_path(path.GetData(), path.GetLength()));
 }
 
+/// A creation that was interrupted leaves a directory that the list lacks, and whose files could never be read.
+void ListIfUnlisted(CMDFileSystem& files, const char* name)
+{
+    if (files.List().find(name) != nullptr)
+        return;
+    files.SelectMasterFile();
+    require(files.Add({files.RequireDirectoryId(name), kNoFileId, name}), kScardUnexpected);
+    files.Commit();
+}
+
 /// No directory and no file has the name. An entry that the card no longer has anything for is dropped. Leaves the
 /// master file selected.
 void RequireUnusedName(CMDFileSystem& files, const char* name)
 {
     files.SelectMasterFile();
-    if (files.TrySelectDirectory(name))
+    if (files.TrySelectDirectory(name)) {
+        ListIfUnlisted(files, name);
         Refuse(kErrorFileExists, "Directory [%s] exist\n", name);
+    }
     files.SelectMasterFile();
     if (const c_ias_file_info* entry = files.List().find_by_name(name)) {
         LogPrint(LOG_WARNING, "Directory [%s] name is not unique in file list.\n", name);

@@ -14,6 +14,13 @@ constexpr uint64_t kPieceSize = 220;
 
 bool IsP11Directory(const char* directory) { return strcmp(directory, kP11Directory) == 0; }
 
+/// The card may have a directory that its list of files lacks; the attempt to create it puts it there.
+bool EnsureDirectory(CMDWrapper& wrapper, const char* directory)
+{
+    return wrapper.ExistDirectory(directory) || wrapper.CreateDirectory(directory, MD_DIRECTORY_USER) ||
+           (wrapper.GetLastError() == kErrorFileExists && wrapper.ExistDirectory(directory));
+}
+
 } // namespace
 
 std::optional<std::vector<std::string>> ListCardFiles(CMDWrapper& wrapper, const char* directory)
@@ -59,8 +66,7 @@ CSecureBytes EncodeFileContent(const asn_node* element)
 write_result CreateCardFile(CMDWrapper& wrapper, const char* directory, const char* name, CByteRun content,
                             unsigned long access)
 {
-    if (IsP11Directory(directory) && !wrapper.ExistDirectory(directory) &&
-        !wrapper.CreateDirectory(directory, MD_DIRECTORY_USER))
+    if (IsP11Directory(directory) && !EnsureDirectory(wrapper, directory))
         return {write_result::MakeDirectory, wrapper.GetLastError()};
     uint64_t size = 0;
     if (!wrapper.ComputeFileSize(directory, name, content.data, content.size, &size) ||

@@ -1,0 +1,151 @@
+// The card is pulled at each command of each operation that changes its objects.
+
+#include "tests/token_ias/store/store_helpers.h"
+
+namespace {
+
+constexpr char kNew[] = "new";
+
+struct Operation
+{
+    const char* name;
+    std::function<CK_RV(const Session&)> run;
+    /// The label of the objects that it is about. They may be lost, or lose their attributes.
+    const char* label = kNew;
+};
+
+void PrintTo(const Operation& operation, std::ostream* out) { *out << operation.name; }
+
+const TestKey& ecKey()
+{
+    static const TestKey key = TestKey::newEc("secp384r1");
+    return key;
+}
+
+CK_RV importEcKey(const Session& session)
+{
+    const CK_RV code = session.create(ecKey().privateKey(kNew));
+    return code != CKR_OK ? code : session.create(ecKey().publicKey(kNew));
+}
+
+/// The objects of the RSA key are found by their identifier, which they have even without their file.
+std::vector<CK_OBJECT_HANDLE> findOfRsaKey(const Session& session, const Attributes& attributes = {})
+{
+    const Bytes id = hashOf("SHA1", valueIn(TestKey::rsa(1).publicKey(""), CKA_MODULUS));
+    return session.find(with(attributes, {{CKA_ID, id}}));
+}
+
+CK_RV destroyAll(const Session& session, const std::vector<CK_OBJECT_HANDLE>& objects)
+{
+    for (const CK_OBJECT_HANDLE object : objects)
+        if (const CK_RV code = session.destroy(object))
+            return code;
+    return CKR_OK;
+}
+
+CK_RV changeOrCreate(const Session& session, const Attributes& object, const Attributes& change)
+{
+    const auto found = session.find({{CKA_LABEL, valueIn(object, CKA_LABEL)}});
+    return found.empty() ? session.create(with(object, change)) : session.set(found[0], change);
+}
+
+Attributes root() { return TestKey::rsa(2).certificate("root", CertificateKind::Root); }
+Attributes note() { return dataObject("note", noise(300)); }
+
+std::vector<Operation> operations()
+{
+    using S = const Session&;
+    return {
+        {"GenerateKey",
+         [](S s) {
+             return s.generateEc("secp224r1", {{CKA_LABEL, kNew}}).code;
+         }},
+        {"ImportRsaKey", [](S s) { return s.create(TestKey::rsa(2).privateKey(kNew)); }},
+        {"ImportEcKey", importEcKey},
+        {"ChangeKey",
+         [](S s) {
+             return s.set(findOfRsaKey(s, {{CKA_CLASS, CKO_PRIVATE_KEY}}).at(0), {{CKA_SUBJECT, noise(40)}});
+         },
+         kRsaKey},
+        {"ReplaceCertificate",
+         [](S s) { return s.create(TestKey::rsa(1).certificate(kRsaKey, CertificateKind::Logon)); }, kRsaKey},
+        {"DestroyContainer", [](S s) { return destroyAll(s, findOfRsaKey(s)); }, kRsaKey},
+        {"CreateData", [](S s) { return s.create(dataObject(kNew, noise(300), true)); }},
+        {"ChangeData",
+         [](S s) {
+             return changeOrCreate(s, note(), {{CKA_VALUE, noise(500)}});
+         },
+         "note"},
+        {"DestroyData",
+         [](S s) {
+             return destroyAll(s, s.find({{CKA_LABEL, "note"}}));
+         },
+         "note"},
+        {"CreateStore", [](S s) { return s.create(ecKey().certificate(kNew, CertificateKind::Authority)); }},
+        // The certificates of a store share one file, so the root that is there may be lost with it.
+        {"AddToStore", [](S s) { return s.create(TestKey::rsa(2).certificate(kNew, CertificateKind::Root)); }, "root"},
+        {"ChangeInStore",
+         [](S s) {
+             return changeOrCreate(s, root(), {{CKA_ID, noise(40)}});
+         },
+         "root"},
+        {"DestroyInStore",
+         [](S s) {
+             return destroyAll(s, s.find({{CKA_VALUE, valueIn(root())}}));
+         },
+         "root"},
+    };
+}
+
+class PulledCard : public testing::TestWithParam<Operation>
+{};
+
+} // namespace
+
+TEST_P(PulledCard, KeepsTheOtherObjectsAndAllowsAnotherAttempt)
+{
+    const Operation& operation = GetParam();
+    TestModule module(withKeys());
+    const Session first = module.openAsUser();
+    for (const Attributes& object : {note(), dataObject("secret", {1}, true), root()})
+        first.add(object);
+    const Picture before = pictureOf(first);
+
+    const auto expectOthersIntact = [&](const Session& session) {
+        const Picture now = pictureOf(session);
+        for (const auto& object : before) {
+            const bool isNamed = object.first.substr(object.first.find(' ') + 1) == operation.label;
+            EXPECT_TRUE(isNamed || now.count(object) == 1) << object.first;
+        }
+    };
+    std::set<std::string> checked; // most commands change nothing that lasts
+    sweep(module, CardFault::Remove, kAnyIns, operation.run, [&](const Session&, CK_RV) {
+        if (!checked.insert(module.card().save()).second)
+            return;
+        reinsert(module);
+        EXPECT_EQ(0u, module.tokenInfo().flags & (CKF_USER_PIN_FINAL_TRY | CKF_USER_PIN_LOCKED));
+        const Session session = module.openAsUser();
+        expectOthersIntact(session);
+        EXPECT_EQ(CKR_OK, operation.run(session));
+        EXPECT_EQ(CKR_OK, signWith(session, kEcKey));
+        expectOthersIntact(expectSameAfterRestart(module, session));
+    });
+}
+
+INSTANTIATE_TEST_SUITE_P(, PulledCard, testing::ValuesIn(operations()),
+                         [](const auto& row) { return std::string(row.param.name); });
+
+TEST(PulledCardWithoutDirectory, AllowsAnotherAttempt)
+{
+    TestModule module;
+    CardFiles files(module);
+    ASSERT_TRUE(files.wrapper().DeleteDirectory(kP11Directory));
+    files.insertInto(module);
+    const auto create = [](const Session& session) { return session.create(note()); };
+    sweep(module, CardFault::Remove, kAnyIns, create, [&](const Session&, CK_RV) {
+        reinsert(module);
+        const Session session = module.openAsUser();
+        EXPECT_EQ(CKR_OK, create(session));
+        expectSameAfterRestart(module, session);
+    });
+}

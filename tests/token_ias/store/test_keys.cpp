@@ -1,0 +1,326 @@
+// Keys get onto the card, are changed and leave it again.
+
+#include "pkcs11/objects/key_object.h"
+#include "tests/token_ias/store/store_helpers.h"
+
+namespace {
+
+const Attributes kSignsOnly = {{CKA_DECRYPT, false}};
+
+Bytes flipLastBit(Bytes value)
+{
+    value.back() ^= 1;
+    return value;
+}
+
+Attributes withChanged(const Attributes& attributes, CK_ATTRIBUTE_TYPE type)
+{
+    return with(attributes, {{type, flipLastBit(valueIn(attributes, type))}});
+}
+
+} // namespace
+
+TEST(StoredKeys, ArriveInEveryOrderAndKeepTheirFirstHandles)
+{
+    for (const TestKey& key : {TestKey::rsa(1), TestKey::newEc("secp224r1"), TestKey::newEc(),
+                               TestKey::newEc("secp384r1"), TestKey::newEc("brainpoolP512r1")})
+        for (const bool isPrivateFirst : {true, false}) {
+            SCOPED_TRACE(isPrivateFirst ? "private key first" : "public key first");
+            TestModule module;
+            Session session = module.openAsUser();
+            const CK_OBJECT_HANDLE first = session.add(isPrivateFirst ? key.privateKey("k") : key.publicKey("k"));
+            const CK_OBJECT_HANDLE second = session.add(isPrivateFirst ? key.publicKey("k") : key.privateKey("k"));
+            const CK_OBJECT_HANDLE privateKey = session.findOne(CKO_PRIVATE_KEY, "k");
+            const CK_OBJECT_HANDLE publicKey = session.findOne(CKO_PUBLIC_KEY, "k");
+            EXPECT_EQ(isPrivateFirst ? first : second, privateKey);
+            EXPECT_EQ(isPrivateFirst ? second : first, publicKey);
+            EXPECT_EQ(CKR_OK, key.checkSigning(session, privateKey));
+
+            const Bytes id = session.get(session.add(key.certificate("k")), CKA_ID);
+            EXPECT_EQ(20u, id.size());
+            EXPECT_EQ(3u, session.find({{CKA_ID, id}}).size());
+
+            session = expectSameAfterRestart(module, session);
+            EXPECT_EQ((Names{"certificate k", "private k", "public k"}), namesOf(session));
+            EXPECT_EQ(CKR_OK, signWith(session, "k", key));
+        }
+}
+
+TEST(StoredKeys, WaitingHalvesFindTheirOwnPartners)
+{
+    const TestKey keys[] = {TestKey::newEc(), TestKey::newEc(), TestKey::newEc("secp384r1")};
+    TestModule module;
+    const Session session = module.openAsUser();
+    session.add(keys[2].privateKey("c"));
+    session.add(keys[0].privateKey("a"));
+    session.add(keys[1].publicKey("b"));
+    EXPECT_EQ(0u, CardFiles(module).countKeys());
+
+    session.add(keys[0].publicKey("a"));
+    session.add(keys[1].privateKey("b"));
+    session.add(keys[2].publicKey("c"));
+    EXPECT_EQ(CKR_OK, signWith(session, "a", keys[0]));
+    EXPECT_EQ(CKR_OK, signWith(session, "b", keys[1]));
+    EXPECT_EQ(CKR_OK, signWith(session, "c", keys[2]));
+    expectSameAfterRestart(module, session);
+}
+
+TEST(StoredKeys, AWaitingHalfNeverReachesTheCard)
+{
+    const TestKey key = TestKey::rsa(1);
+    TestModule module;
+    const Session session = module.openAsUser();
+    const CK_OBJECT_HANDLE waiting = session.add(key.publicKey("k"));
+    const CK_OBJECT_HANDLE other = session.add(TestKey::newEc().privateKey("other"));
+
+    EXPECT_EQ(CKR_DEVICE_ERROR, session.create(key.certificate("k"))) << "it would be lost with the waiting key";
+    EXPECT_EQ(CKR_OK, session.set(waiting, {{CKA_ID, "changed"}}));
+    EXPECT_EQ(CKR_OK, session.destroy(other));
+    EXPECT_EQ((std::set<std::string>{"cmapfile"}), CardFiles(module).list(kMscpDirectory));
+    EXPECT_TRUE(CardFiles(module).list(kP11Directory).empty());
+
+    session.add(key.privateKey("k"));
+    EXPECT_EQ(bytesOf("changed"), session.get(waiting, CKA_ID));
+    EXPECT_EQ((Names{"private k", "public k"}), namesOf(session));
+}
+
+TEST(StoredKeys, AnRsaPrivateKeyAloneSignsAndShowsNoPublicKey)
+{
+    const TestKey key = TestKey::rsa(1);
+    TestModule module;
+    Session session = module.openAsUser();
+    const CK_OBJECT_HANDLE privateKey = session.add(with(key.privateKey(""), kSignsOnly));
+    EXPECT_EQ(39u, session.get(privateKey, CKA_LABEL).size()) << "the container's name";
+    EXPECT_EQ(CKR_OK, session.set(privateKey, {{CKA_LABEL, "k"}}));
+
+    session = expectSameAfterRestart(module, session);
+    EXPECT_EQ(Names{"private k"}, namesOf(session));
+    EXPECT_EQ(CKR_OK, signWith(session, "k", key));
+}
+
+TEST(StoredKeys, GeneratedPairsAreCompleteAndLast)
+{
+    TestModule module;
+    Session session = module.openAsUser();
+    const KeyPair rsa = session.generateRsa(1024, {{CKA_LABEL, "rsa"}, {CKA_ID, "chosen"}});
+    const KeyPair ec = session.generateEc("secp521r1", {{CKA_LABEL, "ec"}});
+    const KeyPair qualified = session.generateEc("prime256v1", {}, KeyUse::SignatureOnly);
+
+    for (const KeyPair& pair : {rsa, ec, qualified}) {
+        ASSERT_EQ(CKR_OK, pair.code);
+        EXPECT_EQ(pair.publicKey + 1, pair.privateKey);
+        EXPECT_EQ(Bytes{pair.privateKey == qualified.privateKey},
+                  session.get(pair.privateKey, CKA_ALWAYS_AUTHENTICATE));
+        for (const CK_ATTRIBUTE_TYPE type : {CKA_ID, CKA_LABEL, CKA_LOCAL, CKA_KEY_GEN_MECHANISM}) {
+            EXPECT_FALSE(session.get(pair.privateKey, type).empty());
+            EXPECT_EQ(session.get(pair.publicKey, type), session.get(pair.privateKey, type));
+        }
+        EXPECT_EQ(Bytes{1}, session.get(pair.privateKey, CKA_LOCAL));
+    }
+    EXPECT_EQ(bytesOf("chosen"), session.get(rsa.privateKey, CKA_ID));
+    EXPECT_EQ((Bytes{1, 0, 1}), session.get(rsa.privateKey, CKA_PUBLIC_EXPONENT));
+    EXPECT_EQ(memoryOf(CKM_EC_KEY_PAIR_GEN), session.get(ec.publicKey, CKA_KEY_GEN_MECHANISM));
+    EXPECT_FALSE(session.get(qualified.privateKey, CKA_PRIVATE_KEY_ORIGIN_VERIFY_DATA).empty());
+
+    session = expectSameAfterRestart(module, session);
+    EXPECT_EQ(CKR_OK, signWith(session, "rsa"));
+    EXPECT_EQ(CKR_OK, signWith(session, "ec"));
+}
+
+TEST(StoredKeys, RefusedImportsLeaveNothingBehind)
+{
+    const TestKey rsa = TestKey::rsa(1);
+    const TestKey ec = TestKey::newEc();
+    const Bytes point = valueIn(ec.publicKey("k"), CKA_EC_POINT);
+    const struct
+    {
+        const char* what;
+        Attributes key;
+        CK_RV expected;
+    } rows[] = {
+        {"wrong coefficient", withChanged(rsa.privateKey("k"), CKA_COEFFICIENT), CKR_TEMPLATE_INCONSISTENT},
+        {"RSA key below the card's sizes", TestKey::newRsa(512).privateKey("k"), CKR_KEY_SIZE_RANGE},
+        {"short key for signatures", with(TestKey::newRsa(1024).privateKey("k"), kSignsOnly), CKR_KEY_SIZE_RANGE},
+        {"point off the curve", withChanged(ec.publicKey("k"), CKA_EC_POINT), CKR_TEMPLATE_INCONSISTENT},
+        {"point that is no OCTET STRING", with(ec.publicKey("k"), {{CKA_EC_POINT, Bytes{0x03} + tail(point, 1)}}),
+         CKR_ATTRIBUTE_VALUE_INVALID},
+        {"private value above the order", with(ec.privateKey("k"), {{CKA_VALUE, Bytes(32, 0xFF)}}),
+         CKR_TEMPLATE_INCONSISTENT},
+        {"unknown curve", with(ec.privateKey("k"), {{CKA_EC_PARAMS, ecParamsOf("sect283k1")}}),
+         CKR_ATTRIBUTE_VALUE_INVALID},
+    };
+    TestModule module;
+    const Session session = module.openAsUser();
+    for (const auto& row : rows)
+        EXPECT_EQ(row.expected, session.create(row.key)) << row.what;
+    EXPECT_EQ(Names{}, namesOf(session));
+    EXPECT_EQ(Bytes{}, CardFiles(module).containerFlags());
+}
+
+TEST(StoredKeys, RefusedGenerationsLeaveNothingBehind)
+{
+    const Attributes publicKey = {{CKA_TOKEN, true}, {CKA_MODULUS_BITS, 1024}};
+    const Attributes privateKey = {{CKA_TOKEN, true}, {CKA_PRIVATE, true}};
+    const struct
+    {
+        const char* what;
+        Attributes publicKey;
+        Attributes privateKey;
+        CK_RV expected;
+    } rows[] = {
+        {"exponent 3", {{CKA_PUBLIC_EXPONENT, Bytes{3}}}, {}, CKR_ATTRIBUTE_VALUE_INVALID},
+        {"exponent of 9 bytes",
+         {{CKA_PUBLIC_EXPONENT, Bytes{1, 0, 0, 0, 0, 0, 1, 0, 1}}},
+         {},
+         CKR_ATTRIBUTE_VALUE_INVALID},
+        {"too short", {{CKA_MODULUS_BITS, 512}}, {}, CKR_KEY_SIZE_RANGE},
+        {"too long", {{CKA_MODULUS_BITS, 8192}}, {}, CKR_KEY_SIZE_RANGE},
+        {"too short for signatures", {}, kSignsOnly, CKR_KEY_SIZE_RANGE},
+        {"no usage", {}, {{CKA_SIGN, false}, {CKA_DECRYPT, false}}, CKR_DATA_INVALID},
+        {"the card generates no key so long", {{CKA_MODULUS_BITS, 3072}}, {}, CKR_KEY_SIZE_RANGE},
+    };
+    TestModule module;
+    const Session session = module.openAsUser();
+    const auto generate = [&](const Attributes& publicChanges, const Attributes& privateChanges) {
+        return session
+            .generate(CKM_RSA_PKCS_KEY_PAIR_GEN, with(publicKey, publicChanges), with(privateKey, privateChanges))
+            .code;
+    };
+    for (const auto& row : rows)
+        EXPECT_EQ(row.expected, generate(row.publicKey, row.privateKey)) << row.what;
+    EXPECT_EQ(Names{}, namesOf(session));
+    EXPECT_EQ(Bytes{0}, CardFiles(module).containerFlags()) << "the record of the last row is free again";
+
+    EXPECT_EQ(CKR_OK, generate({{CKA_PUBLIC_EXPONENT, Bytes{0, 1, 0, 1}}}, {}));
+}
+
+TEST(StoredKeys, ACardWithoutAFreeSlotIsFull)
+{
+    TestModule module;
+    const Session session = module.openAsUser();
+    const KeyPair only = session.generateEc("secp521r1");
+    EXPECT_EQ(CKR_DEVICE_MEMORY, session.generateEc("secp521r1").code);
+    EXPECT_EQ(CKR_OK, session.destroy(only.privateKey));
+    EXPECT_EQ(CKR_OK, session.generateEc("secp521r1").code);
+}
+
+TEST(StoredKeys, AFailedImportKeepsTheWaitingHalf)
+{
+    constexpr uint8_t kPutData = 0xDB;
+    for (const TestKey& key : {TestKey::rsa(1), TestKey::newEc()}) {
+        TestModule module;
+        const Session session = module.openAsUser();
+        const CK_OBJECT_HANDLE waiting = session.add(key.publicKey("k"));
+        refuseAfter(module.card(), kPutData, kCreateFile);
+        EXPECT_EQ(CKR_DEVICE_ERROR, session.create(key.privateKey("k")));
+        EXPECT_EQ(Names{"public k"}, namesOf(session));
+        EXPECT_EQ(0u, CardFiles(module).countKeys());
+
+        EXPECT_EQ(CKR_OK, key.checkSigning(session, session.add(key.privateKey("k"))));
+        EXPECT_EQ(waiting, session.findOne(CKO_PUBLIC_KEY, "k"));
+    }
+}
+
+TEST(StoredKeys, TheCardContainerGoesWhenNothingVisibleIsLeft)
+{
+    std::vector<CK_OBJECT_CLASS> order = {CKO_CERTIFICATE, CKO_PUBLIC_KEY, CKO_PRIVATE_KEY};
+    do {
+        SCOPED_TRACE(testing::PrintToString(order));
+        TestModule module(withKeys());
+        const Session session = module.openAsUser();
+        std::set<CK_OBJECT_CLASS> left(order.begin(), order.end());
+        for (const CK_OBJECT_CLASS objectClass : order) {
+            EXPECT_EQ(CKR_OK, session.destroy(session.findOne(objectClass, kRsaKey)));
+            left.erase(objectClass);
+            EXPECT_EQ(left.size(), session.find({{CKA_LABEL, kRsaKey}}).size());
+            // A public key does not hold the container once its private key is gone.
+            const bool isKept = left.count(CKO_CERTIFICATE) > 0 || left.count(CKO_PRIVATE_KEY) > 0;
+            EXPECT_EQ(isKept ? 3u : 2u, CardFiles(module).countKeys());
+        }
+        CardFiles files(module);
+        EXPECT_EQ((Bytes{0, 1, 1}), files.containerFlags());
+        EXPECT_EQ((std::set<std::string>{"cont01", "cont02"}), files.list(kP11Directory));
+        EXPECT_EQ((std::set<std::string>{"cmapfile", "kxc01", "ksc02"}), files.list(kMscpDirectory));
+        EXPECT_EQ(CKR_OK, signWith(expectSameAfterRestart(module, session), kEcKey));
+    } while (std::next_permutation(order.begin(), order.end()));
+}
+
+TEST(StoredKeys, ADestroyedKeyStaysHiddenInAContainerThatLasts)
+{
+    for (const CK_OBJECT_CLASS objectClass : {CKO_PUBLIC_KEY, CKO_PRIVATE_KEY}) {
+        TestModule module(withKeys());
+        Session session = module.openAsUser();
+        EXPECT_EQ(CKR_OK, session.destroy(session.findOne(objectClass, kRsaKey)));
+        session = expectSameAfterRestart(module, session);
+        EXPECT_TRUE(session.find({{CKA_CLASS, objectClass}, {CKA_LABEL, kRsaKey}}).empty());
+    }
+}
+
+TEST(StoredKeys, AKeyThatComesAgainCostsNoCertificate)
+{
+    for (const TestKey& key : {TestKey::rsa(1), TestKey::newEc()}) {
+        TestModule module;
+        const Session session = module.openAsUser();
+        session.add(key.publicKey("old"));
+        session.add(key.privateKey("old"));
+        session.add(key.certificate("old"));
+        EXPECT_EQ(CKR_OK, session.destroy(session.findOne(CKO_PRIVATE_KEY, "old")));
+
+        session.add(key.publicKey("again"));
+        EXPECT_EQ((Names{"certificate old", "public again"}), namesOf(session));
+        EXPECT_EQ(1u, CardFiles(module).countKeys());
+
+        session.add(key.privateKey("new"));
+        session.add(key.publicKey("new"));
+        EXPECT_EQ(CKR_OK, signWith(session, "new", key));
+        EXPECT_EQ((Names{"certificate old", "private new", "public again", "public new"}), namesOf(session));
+        expectSameAfterRestart(module, session);
+    }
+}
+
+TEST(StoredKeys, AStaleObjectLeavesAnotherProgramsKeyAlone)
+{
+    const struct
+    {
+        const char* what;
+        std::function<void(const Session&)> replace;
+    } rows[] = {
+        {"no new key", [](const Session&) {}},
+        {"a key in the same slot", [](const Session& other) { other.add(TestKey::rsa(2).privateKey("theirs")); }},
+        {"an EC key",
+         [](const Session& other) {
+             other.generateEc("secp384r1", {{CKA_LABEL, "theirs"}});
+         }},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.what);
+        TestModule module(withKeys());
+        const Session session = module.openAsUser();
+        const Session other = module.openAsUser(module.plugOtherProgram());
+        const CK_OBJECT_CLASS members[] = {CKO_CERTIFICATE, CKO_PUBLIC_KEY, CKO_PRIVATE_KEY};
+        for (const CK_OBJECT_CLASS objectClass : members)
+            EXPECT_EQ(CKR_OK, other.destroy(other.findOne(objectClass, kRsaKey)));
+        row.replace(other);
+
+        for (const CK_OBJECT_CLASS objectClass : members) {
+            const CK_OBJECT_HANDLE stale = session.findOne(objectClass, kRsaKey);
+            EXPECT_EQ(CKR_OBJECT_HANDLE_INVALID, session.set(stale, {{CKA_ID, "mine"}}));
+            EXPECT_EQ(CKR_OBJECT_HANDLE_INVALID, session.destroy(stale));
+        }
+        EXPECT_EQ(CKR_OBJECT_HANDLE_INVALID, session.create(TestKey::rsa(1).certificate("renewed")));
+        expectSameAfterRestart(module, other);
+    }
+}
+
+TEST(StoredKeys, ANewKeyIsNotHeldByAStaleContainerOfTheSameNumber)
+{
+    TestModule module(withKeys());
+    const Session session = module.openAsUser();
+    const Session other = module.openAsUser(module.plugOtherProgram());
+    for (const CK_OBJECT_CLASS objectClass : {CKO_CERTIFICATE, CKO_PRIVATE_KEY})
+        EXPECT_EQ(CKR_OK, other.destroy(other.findOne(objectClass, kQualifiedKey)));
+
+    const KeyPair pair = session.generateEc("prime256v1");
+    EXPECT_EQ(CKR_OK, session.destroy(pair.privateKey));
+    EXPECT_EQ(2u, CardFiles(module).countKeys());
+}
