@@ -28,6 +28,13 @@ void WriteFile(CMDWrapper& wrapper, const CKeyContainer& container, const CP11Ob
     Require(result.failed == write_result::None, CKR_DEVICE_ERROR);
 }
 
+/// A deletion can fail when the file is gone already and only the card's list of files still names it.
+bool IsListedButGone(CMDWrapper& wrapper, const char* name)
+{
+    return wrapper.ExistFile(kMscpDirectory, name) && !wrapper.ReadFile(kMscpDirectory, name, nullptr) &&
+           wrapper.GetLastError() == kScardFileNotFound;
+}
+
 /// Other programs may have stored the certificate under the name for the other kind of key.
 bool DeleteFile(CMDWrapper& wrapper, const CKeyContainer& container)
 {
@@ -35,7 +42,7 @@ bool DeleteFile(CMDWrapper& wrapper, const CKeyContainer& container)
     for (const bool exchange : {isExchange, !isExchange}) {
         card_file_name name;
         NameFile(container, exchange, name);
-        if (wrapper.DeleteFile(kMscpDirectory, name))
+        if (wrapper.DeleteFile(kMscpDirectory, name) || IsListedButGone(wrapper, name))
             return true;
     }
     return false;

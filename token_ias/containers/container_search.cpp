@@ -171,7 +171,7 @@ CKeyContainer* CContainers::findContainer(uint8_t index, CK_ULONG type, ELookup 
 {
     return CLogFrame(kFindContainer, "%d,0x%.8lx,%s", index, type, NameMode(mode)).Run([&] {
         return FindFirst(m_list, mode, [&](const CKeyContainer& container) {
-            return container.GetIndex() == index && container.GetType() == type;
+            return container.GetIndex() == index && container.GetType() == type && !container.IsSuperseded();
         });
     });
 }

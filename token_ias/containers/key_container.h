@@ -32,6 +32,10 @@ public:
     void SetPublicValue(const uint8_t* value, size_t length);
     [[nodiscard]] bool HasPublicValue(const std::vector<uint8_t>& value) const;
 
+    /// The card has given its index to a new container, so another program must have destroyed this one.
+    void MarkSuperseded() { m_isSuperseded = true; }
+    bool IsSuperseded() const { return m_isSuperseded; }
+
 private:
     // They would pass the owners by.
     using CP11Container::SetCertificate;
@@ -42,4 +46,5 @@ private:
     std::unique_ptr<CP11PublicKey> m_ownPublicKey;
     std::unique_ptr<CP11PrivateKey> m_ownPrivateKey;
     std::vector<uint8_t> m_publicValue; // without leading zeros
+    bool m_isSuperseded = false;
 };
