@@ -105,7 +105,8 @@ std::string FilledCard::list(const char* directory)
 {
     CBuffer names;
     EXPECT_TRUE(wrapper().EnumFiles(directory, &names));
-    std::string text(names.GetData(), names.GetData() + std::max<uint64_t>(names.GetLength(), 2) - 2);
+    std::string text(names.GetData(), names.GetData() + names.GetLength());
+    text.erase(text.find_last_not_of('\0') + 1);
     std::replace(text.begin(), text.end(), '\0', ' ');
     return text;
 }

@@ -207,8 +207,17 @@ TEST(DecryptData, RefusesAndTellsLengths)
 {
     IasProfile profile;
     profile.keySlots = {
-        {1, 0x11, 0x22, 1, 0xFF}, {2, 0x22, 0x22, 1, 0xFF}, {3, 0x11, 0x21, 1, 0xFF}, {4, 0x16, 0x22, 1, 0xFF}};
+        {1, 0x11, 0x22, 1, 0xFF}, {2, 0x22, 0x22, 1, 0xFF}, {3, 0x11, 0x21, 1, 0xFF}, {4, 0x15, 0x22, 1, 0xFF}};
     FilledCard on(profile);
+    on.forge = [](const Bytes&, Bytes& answer) { // the list of slots gives the last one an unknown size
+        const Bytes slot{4, 0x15, 0x22};
+        const auto found = std::search(answer.begin(), answer.end(), slot.begin(), slot.end());
+        if (found != answer.end())
+            found[1] = 0x16;
+    };
+    on.reopen();
+    ASSERT_TRUE(on.card->key_items_read());
+    on.forge = nullptr;
     ASSERT_EQ(0u, on.import(RsaTestKey(1024)));
     for (uint8_t index = 1; index < 4; ++index)
         ASSERT_TRUE(on.card->key_map_item_update(index, on.card->get_key_info_list()->get_at(index), kKeyMapValid));
