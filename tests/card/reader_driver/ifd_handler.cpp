@@ -78,7 +78,7 @@ EXPORT RESPONSECODE IFDHCloseChannel(DWORD lun)
 EXPORT RESPONSECODE IFDHGetCapabilities(DWORD lun, DWORD tag, PDWORD length, PUCHAR out)
 {
     const std::shared_ptr<Reader> reader = find(lun);
-    if (!reader && (tag == TAG_IFD_ATR || tag == SCARD_ATTR_ATR_STRING))
+    if (!reader && (tag == TAG_IFD_ATR || tag == SCARD_ATTR_ATR_STRING || tag == SCARD_ATTR_CURRENT_PROTOCOL_TYPE))
         return IFD_NO_SUCH_DEVICE;
     switch (tag) {
     case TAG_IFD_ATR:
@@ -95,7 +95,7 @@ EXPORT RESPONSECODE IFDHGetCapabilities(DWORD lun, DWORD tag, PDWORD length, PUC
     case SCARD_ATTR_VENDOR_NAME:
         return put("Test", 5, out, length);
     case SCARD_ATTR_CURRENT_PROTOCOL_TYPE:
-        return put(DWORD{SCARD_PROTOCOL_T1}, out, length);
+        return put(DWORD{reader->protocol()}, out, length);
     default:
         return IFD_ERROR_TAG;
     }
@@ -103,7 +103,14 @@ EXPORT RESPONSECODE IFDHGetCapabilities(DWORD lun, DWORD tag, PDWORD length, PUC
 
 EXPORT RESPONSECODE IFDHSetCapabilities(DWORD, DWORD, DWORD, PUCHAR) { return IFD_NOT_SUPPORTED; }
 
-EXPORT RESPONSECODE IFDHSetProtocolParameters(DWORD, DWORD, UCHAR, UCHAR, UCHAR, UCHAR) { return IFD_SUCCESS; }
+EXPORT RESPONSECODE IFDHSetProtocolParameters(DWORD lun, DWORD protocol, UCHAR, UCHAR, UCHAR, UCHAR)
+{
+    const std::shared_ptr<Reader> reader = find(lun);
+    if (!reader)
+        return IFD_NO_SUCH_DEVICE;
+    reader->setProtocol(protocol);
+    return IFD_SUCCESS;
+}
 
 EXPORT RESPONSECODE IFDHICCPresence(DWORD lun)
 {

@@ -28,6 +28,10 @@ public:
     std::optional<Bytes> powerOn(bool reset);
     const Bytes& atr() const { return m_atr; }
 
+    /// As pcscd has chosen it from the ATR.
+    void setProtocol(unsigned long protocol) { m_protocol = protocol; }
+    unsigned long protocol() const { return m_protocol; }
+
     /// Nothing when the card has gone.
     std::optional<Bytes> transmit(const Bytes& command);
     /// Nothing when the reader doesn't know the code, or the card has gone.
@@ -47,6 +51,7 @@ private:
     std::atomic<int> m_card{-1};
     std::atomic<int> m_emptyRounds{0}; // before the next card is let in
     Bytes m_atr;
+    unsigned long m_protocol = 0;
     PinPad m_pinPad;
     Clock::time_point m_entryEnd; // the user's time is up
 };
