@@ -14,6 +14,7 @@ constexpr unsigned long kErrorInvalidParameter = 87;
 constexpr unsigned long kErrorBrokenPipe = 109; // The socket is not open, or its other end has gone.
 constexpr unsigned long kErrorInvalidTargetHandle = 114;
 constexpr unsigned long kErrorCallNotImplemented = 120;
+constexpr unsigned long kErrorInsufficientBuffer = 122;
 constexpr unsigned long kErrorModuleNotFound = 126;
 constexpr unsigned long kErrorProcedureNotFound = 127;
 constexpr unsigned long kErrorDirNotEmpty = 145;

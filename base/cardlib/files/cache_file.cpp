@@ -1,0 +1,58 @@
+#include "base/cardlib/files/cache_file.h"
+
+#include "base/cardlib/files/card_files.h"
+
+#include <cstdio>
+
+namespace {
+
+BKMD_RESULT Load(BKMD_CARD_DATA& card, CCardBuffer& file)
+{
+    return BKMD_ReadFile(card, BK_MD_DIR_ROOT, BK_MD_FILE_CACHE, &file);
+}
+
+bool IsTooShort(const CCardBuffer& file) { return file.GetLength() < sizeof(card_cache_record); }
+
+BKMD_RESULT RaiseAndStore(BKMD_CARD_DATA& card, CCardBuffer& file, unsigned long counters)
+{
+    if (IsTooShort(file))
+        return SCARD_E_UNEXPECTED;
+    RaiseCacheCounters(file.GetData(), counters);
+    return BKMD_WriteFile(card, BK_MD_DIR_ROOT, BK_MD_FILE_CACHE, file.GetData(), file.GetLength());
+}
+
+} // namespace
+
+BKMD_RESULT BKMD_ReadCacheFile(BKMD_CARD_DATA& card, card_cache_record* record)
+{
+    if (record == nullptr)
+        return SCARD_E_INVALID_PARAMETER;
+    CCardBuffer file;
+    if (BKMD_RESULT result = Load(card, file))
+        return result;
+    if (IsTooShort(file))
+        return SCARD_E_UNEXPECTED;
+    memcpy(record, file.GetData(), sizeof *record);
+    return 0;
+}
+
+BKMD_RESULT BKMD_OperationChangeCache(BKMD_CARD_DATA& card, unsigned long counters)
+{
+    if (counters == 0)
+        return 0;
+    CCardBuffer file;
+    if (BKMD_RESULT result = Load(card, file))
+        return result;
+    return RaiseAndStore(card, file, counters);
+}
+
+BKMD_RESULT BKMD_IncrementAllCacheCounters(BKMD_CARD_DATA& card)
+{
+    CCardBuffer file;
+    if (BKMD_RESULT result = Load(card, file))
+        return result;
+    if (IsTooShort(file))
+        printf("cacheDataLength too small %p %i 0x%lx \n", static_cast<void*>(file.GetData()),
+               static_cast<int>(file.GetLength()), file.GetLength());
+    return RaiseAndStore(card, file, kAllCacheCounters);
+}

@@ -1,0 +1,188 @@
+#include "base/cardlib/transport/applet_command.h"
+#include "base/cardlib/transport/secure_exchange.h"
+#include "base/cardlib/transport/size_code.h"
+#include "tests/base/cardlib/test_cards.h"
+
+namespace {
+
+void PutCommand(BKMD_TRANSPORT& transport, const Bytes& command)
+{
+    std::copy(command.begin(), command.end(), transport.command);
+    transport.commandLength = command.size();
+}
+
+std::string GetResponse(const BKMD_TRANSPORT& transport)
+{
+    return ToHexText(transport.response, transport.responseLength);
+}
+
+} // namespace
+
+TEST(Transport, FollowsWhatTheStatusWordAsksFor)
+{
+    const std::string command = "B0A40000021122";
+    const std::string full = Repeat("5A", 512) + "9000";
+    const struct
+    {
+        const char* what;
+        BKMD_PROTOCOL protocol;
+        Lines answers;
+        BKMD_RESULT result;
+        std::string response;
+        Lines further; // commands
+    } rows[] = {
+        {"more data", BK_MD_PROTOCOL_T0, {"AABB 6102", "CCDD 9000"}, 0, "AABBCCDD9000", {"00C0000002"}},
+        {"more data twice", BK_MD_PROTOCOL_T0, {"AA 6101", "BB 6105"}, 0, "AABB6105", {"00C0000001"}},
+        {"more data under T=1", BK_MD_PROTOCOL_T1, {"AA 6110"}, 0, "AA6110", {}},
+        {"wrong Le", BK_MD_PROTOCOL_T0, {"6C08", "EE 9000"}, 0, "EE9000", {"B0A4000008"}},
+        {"wrong Le twice", BK_MD_PROTOCOL_T1, {"6C08", "6C09"}, 0, "6C09", {"B0A4000008"}},
+        {"wrong Le of the GET RESPONSE", BK_MD_PROTOCOL_T0, {"AA 6102", "6C01"}, 0, "AA6C01", {"00C0000002"}},
+        {"as long as the room", BK_MD_PROTOCOL_T0, {full}, 0, full, {}},
+        {"longer than the room", BK_MD_PROTOCOL_T0, {Repeat("90", 600)}, SCARD_E_UNEXPECTED, "", {}},
+        {"one byte", BK_MD_PROTOCOL_T0, {"90"}, SCARD_E_UNEXPECTED, "", {}},
+        {"one byte more", BK_MD_PROTOCOL_T0, {"AA90 6101", "00"}, SCARD_E_UNEXPECTED, "", {"00C0000001"}},
+        {"too much more", BK_MD_PROTOCOL_T0, {"AA 6100", full}, SCARD_E_UNEXPECTED, "", {"00C0000000"}},
+        {"one byte after the resending", BK_MD_PROTOCOL_T0, {"6C01", "90"}, SCARD_E_UNEXPECTED, "", {"B0A4000001"}},
+        {"the reader fails", BK_MD_PROTOCOL_T0, {"AA 6101"}, kReaderFailure, "", {"00C0000001"}},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.what);
+        CScriptedCard card(row.answers);
+        card.transport.protocol = row.protocol;
+        card.transport.sw1 = 0x12;
+        card.transport.sw2 = 0x34;
+        PutCommand(card.transport, Hex(command));
+        EXPECT_EQ(row.result, BKMD_Transport_Exchange(card.transport));
+
+        Lines sent = row.further;
+        sent.insert(sent.begin(), command);
+        EXPECT_EQ(sent, card.TakeSent());
+        EXPECT_EQ(row.response, GetResponse(card.transport));
+        EXPECT_EQ(row.result == 0 ? row.response.substr(row.response.size() - 4) : "1234",
+                  Text({card.transport.sw1, card.transport.sw2}));
+        EXPECT_EQ(0xA4, card.transport.command[1]);
+    }
+}
+
+TEST(Transport, RefusesASuccessWithoutAnyByte)
+{
+    CCardContext card;
+    ASSERT_EQ(kOk, BKMD_CardInitStruct(card, 0, [](BKMD_CARD_HANDLE, const uint8_t*, size_t, uint8_t*, size_t* length) {
+                  *length = 0;
+                  return kOk;
+              }));
+    EXPECT_EQ(SCARD_E_UNEXPECTED, BKMD_CheckAppletSelection(card));
+}
+
+TEST(Transport, LeavesTheMoreDataOfAGetResponseToItsCaller)
+{
+    CScriptedCard card({"AA 6105"});
+    EXPECT_EQ(kOk, cardlib::SendGetResponse(card, 1));
+    EXPECT_EQ(Lines{"00C0000001"}, card.TakeSent());
+}
+
+TEST(Transport, AppendsLeUnderT1Only)
+{
+    const struct
+    {
+        BKMD_PROTOCOL protocol;
+        size_t length;
+        size_t sentLength; // 0: refused
+    } rows[] = {
+        {BK_MD_PROTOCOL_T0, 4, 4},    {BK_MD_PROTOCOL_T0, 260, 260}, {BK_MD_PROTOCOL_T1, 4, 5},
+        {BK_MD_PROTOCOL_T1, 5, 5},    {BK_MD_PROTOCOL_T1, 260, 261}, {BK_MD_PROTOCOL_T1, 261, 0},
+        {BK_MD_PROTOCOL_UNSET, 5, 0},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.length);
+        CScriptedCard card({"9000"});
+        card.transport.protocol = row.protocol;
+        Bytes command(row.length, 0x77);
+        PutCommand(card.transport, command);
+        EXPECT_EQ(row.sentLength != 0 ? 0 : SCARD_E_INVALID_VALUE, BKMD_Transport_ExchangeLe(card.transport));
+        command.resize(row.sentLength);
+        EXPECT_EQ(row.sentLength != 0 ? Lines{Text(command)} : Lines{}, card.TakeSent());
+    }
+}
+
+TEST(SecureExchange, AppendsToChainedOutputOrSaysThatItDoesNotFit)
+{
+    CScriptedCard card({"CCDD 9000", "CCDD 9000"});
+    uint8_t output[6] = {0xAA, 0xBB};
+    size_t length = 2;
+    PutCommand(card.transport, Hex("00C0000002"));
+    EXPECT_EQ(SCARD_E_INSUFFICIENT_BUFFER, BKMD_SendCommand(card, true, false, true, true, output, &length, 5, false));
+    EXPECT_EQ(2u, length);
+    EXPECT_EQ(kOk, BKMD_SendCommand(card, true, false, true, true, output, &length, 6, false));
+    EXPECT_EQ("AABBCCDD9000", ToHexText(output, length));
+}
+
+TEST(StatusTables, EachFamilyOfCommandsHasItsOwnMeanings)
+{
+    constexpr BKMD_RESULT x = SCARD_E_UNEXPECTED, denied = SCARD_W_SECURITY_VIOLATION;
+    constexpr int untouched = 99;
+    const struct
+    {
+        const char* status;
+        BKMD_RESULT file, key, pin, secured;
+        int tries;
+    } rows[] = {
+        {"9000", 0, 0, 0, 0, untouched},
+        {"6201", 80, x, SCARD_W_CHV_BLOCKED, x, 0},
+        {"6202", 145, x, SCARD_W_CHV_BLOCKED, x, 0},
+        {"6283", x, x, SCARD_W_CHV_BLOCKED, x, 0},
+        {"6302", x, x, SCARD_W_WRONG_CHV, x, 2},
+        {"63C1", x, x, SCARD_W_WRONG_CHV, x, 0xC1},
+        {"63FF", x, x, SCARD_W_WRONG_CHV, x, -1},
+        {"6700", x, x, SCARD_W_WRONG_CHV, x, -2},
+        {"6985", denied, denied, SCARD_W_WRONG_CHV, denied, untouched},
+        {"6A80", x, SCARD_E_NO_KEY_CONTAINER, x, x, untouched},
+        {"6A82", SCARD_E_DIR_NOT_FOUND, SCARD_E_NO_KEY_CONTAINER, x, x, untouched},
+        {"6A83", SCARD_E_FILE_NOT_FOUND, SCARD_E_NO_FILE, x, x, untouched},
+        {"6A84", SCARD_E_WRITE_TOO_MANY, x, x, x, untouched},
+        {"6B00", x, x, SCARD_E_INVALID_PARAMETER, x, untouched},
+        {"9001", x, x, x, x, untouched},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.status);
+        CScriptedCard card({row.status});
+        ASSERT_EQ(kOk, cardlib::SendGetResponse(card, 0));
+        int tries = untouched;
+        EXPECT_EQ(row.file, BKMD_CheckFileStatus(card, kNoData));
+        EXPECT_EQ(row.file, BKMD_CheckReadStatus(card, kNoData));
+        EXPECT_EQ(row.key, BKMD_CheckKeyStatus(card, kAnyLength));
+        EXPECT_EQ(row.pin, BKMD_CheckPinStatus(card, &tries));
+        EXPECT_EQ(row.secured, BKMD_CheckSecureStatus(card));
+        EXPECT_EQ(row.tries, tries);
+        EXPECT_EQ(row.file == 0 ? 0 : x, BKMD_Transport_CheckStatus(card.transport, kAnyLength));
+        EXPECT_EQ(row.pin == SCARD_E_INVALID_PARAMETER, BKMD_IsWrongParametersStatus(card));
+    }
+}
+
+TEST(SizeCode, CountsInUnitsOf32767)
+{
+    const std::pair<uint64_t, const char*> rows[] = {{0, "000000"},     {300, "012C00"},   {32766, "7FFE00"},
+                                                     {32767, "000001"}, {65536, "000202"}, {4161409, "00007F"}};
+    Bytes code(3);
+    for (const auto& [size, text] : rows) {
+        EXPECT_EQ(kOk, BKMD_EncodeSize(code.data(), size));
+        EXPECT_EQ(text, Text(code));
+        EXPECT_EQ(size, BKMD_DecodeSize(code.data()));
+    }
+    EXPECT_EQ(SCARD_E_INVALID_VALUE, BKMD_EncodeSize(code.data(), 4161410));
+}
+
+TEST(CardBuffer, KeepsItsBytesWithoutMemoryAndLeavesNoCopy)
+{
+    CScriptedCard card;
+    CCardBuffer buffer;
+    ASSERT_EQ(kOk, buffer.Append(card, "secret", 6));
+    CTestMemory::allocationsLeft = 0;
+    EXPECT_EQ(SCARD_E_NO_MEMORY, buffer.Resize(card, 8));
+    CTestMemory::allocationsLeft = 1;
+    EXPECT_EQ(kOk, buffer.Resize(card, 8));
+    EXPECT_EQ(bytesOf("secret") + Bytes(2), ToBytes(buffer));
+    buffer.Truncate(1);
+    buffer = {};
+    EXPECT_EQ(Bytes(6 + 8), CTestMemory::freed);
+}
