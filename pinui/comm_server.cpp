@@ -26,7 +26,7 @@ struct CConnection
 CCommServer::~CCommServer()
 {
     Finalize();
-    CloseSocket(); // also when a thread was cancelled in Listen
+    CloseSocket(); // A thread that was cancelled in Listen has left it open.
 }
 
 bool CCommServer::Initialize()

@@ -102,7 +102,7 @@ void CP11Manager::OpenChannel()
     if (!channel->Open(CHANNEL_SCOPE_USER)) {
         UnregisterChannel(channel.get());
         const bool closed = !channel->IsOpen() || channel->Close(CHANNEL_CLOSE_DEFAULT);
-        RemoveSlotsOf(channel.get()); // it may have reported some before it failed
+        RemoveSlotsOf(channel.get()); // It may have reported readers before it failed.
         if (!closed)
             LeaveAlone(channel.release());
         throw CP11Exception(CKR_GENERAL_ERROR);

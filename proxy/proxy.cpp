@@ -126,7 +126,7 @@ void CProxy::Finalize(CK_VOID_PTR pReserved)
     for (CP11Module* module : m_modules) {
         LogModule(module);
         LogPrint(LOG_INFO, ">> Finalize\n");
-        if (module->IsInitialized()) // by the proxy: whoever else has done it still uses the module
+        if (module->IsInitialized()) // A module that somebody else has initialised is still in use.
             module->C_Finalize(pReserved);
         LogPrint(LOG_INFO, "<< Finalize\n");
     }
@@ -156,7 +156,7 @@ CK_SLOT_ID CProxy::WaitForSlotEvent(CK_FLAGS flags)
     if (visit.IsOver())
         throw over;
     CTMutexLocker lock(m_mutex);
-    if (visit.IsOver()) // while others had the mutex
+    if (visit.IsOver()) // A finalisation came while others had the mutex.
         throw over;
     const CK_SLOT_ID slot = TakeEvents();
     if (slot == kNoSlot)

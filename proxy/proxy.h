@@ -38,5 +38,5 @@ private:
     CP11ProxyManager m_manager;
     CSlotEventWaits m_waits;
     std::unique_ptr<CModuleMonitorThread> m_monitor;
-    bool m_inUse = false; // by a thread that could not end
+    bool m_inUse = false; // A thread that could not be ended still uses the proxy.
 };

@@ -35,6 +35,6 @@ private:
     CTEvent m_done{true, false};
     std::mutex m_resultLock;
     bool m_givenUp = false;
-    long m_result = -1; // none yet
+    long m_result = -1; // There is no result yet.
     CPCSCCard m_card;
 };

@@ -193,7 +193,7 @@ unsigned long CPinPad::Start(CPinPadProcessHandler* processHandler)
         name = m_connection->GetReaderName();
     CPinPad_Reader(name.c_str()).Modify(m_operation, m_structure.GetData());
 
-    Report(0); // from here on the thread's
+    Report(0); // From here on the entry thread sets the last error.
     m_started = true;
     const unsigned long error = m_thread->Begin(processHandler);
     if (error != 0)

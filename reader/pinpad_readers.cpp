@@ -17,17 +17,32 @@ enum EOperation
     kOperationCount
 };
 
-/// Numbers of the texts on the reader's display, and bits for the high byte of the language.
+/// What a reader shows during one operation.
 struct CDisplay
 {
-    uint8_t messages[3];
-    uint8_t pukMessages[3];
-    uint8_t language;
+    uint8_t messages[3];    // The numbers of its prompts (bMsgIndex), in the order in which it asks for the values.
+    uint8_t pukMessages[3]; // The same when the operation is about a PUK.
+    uint8_t language;       // These bits are set in the high byte of wLangId.
     uint8_t pukLanguage;
 };
 
+// The prompts that CCID defines, and the one that these readers add.
+constexpr uint8_t kEnterPin = 0;
+constexpr uint8_t kNewPin = 1;
+constexpr uint8_t kRepeatPin = 2;
+constexpr uint8_t kEnterPuk = 3;
+// Each maker has a way of its own to ask for the other values of a PUK.
+constexpr uint8_t kEzioOldPuk = 0x20;
+constexpr uint8_t kEzioNewPuk = 0x21;
+constexpr uint8_t kEzioRepeatPuk = 0x22;
+constexpr uint8_t kDraxellNewPuk = 4;
+constexpr uint8_t kDraxellRepeatPuk = 5;
+// A CardMan chooses the wording of its prompts by bits of the language.
+constexpr uint8_t kCardManPuk = 0x0E;
+constexpr uint8_t kCardManUnblock = 0x06;
+
 constexpr unsigned long kPukMask = 0xF0000000;
-constexpr uint8_t kUnblockWithoutPuk[] = {1, 2};
+constexpr uint8_t kUnblockWithoutPuk[] = {kNewPin, kRepeatPin};
 constexpr uint8_t kLongestPin = 15;
 
 } // namespace
@@ -35,32 +50,34 @@ constexpr uint8_t kLongestPin = 15;
 struct CPinPadReaderKind
 {
     const char* names[2];
-    unsigned long capabilities[2]; // whatever the reader itself says
+    unsigned long capabilities[2]; // It has these whatever it says itself.
     bool changesDisplay;
-    bool limitsLength; // knows no PIN longer than kLongestPin
-    CDisplay displays[kOperationCount];
+    bool limitsLength;                  // It takes no PIN longer than kLongestPin.
+    CDisplay displays[kOperationCount]; // In the order of EOperation: new value only, verify, change, unblock.
 };
 
 namespace {
 
 constexpr CPinPadReaderKind kKinds[] = {
     // clang-format off
-    {{"CardMan 3821"}, {}, true, false,
-     {{{1, 2}, {1, 2}, 0, 0x0E},
-      {{0}, {0}, 0, 0x0E},
-      {{0, 1, 2}, {0, 1, 2}, 0, 0x0E},
-      {{3, 1, 2}, {3, 1, 2}, 0x06, 0x06}}},
-    {{"Ezio Shield", "IDBridge CT7xx"}, {}, true, true,
-     {{{1, 2}, {0x21, 0x22}, 0, 0},
-      {{0}, {3}, 0, 0},
-      {{0, 1, 2}, {0x20, 0x21, 0x22}, 0, 0},
-      {{3, 1, 2}, {3, 1, 2}, 0, 0}}},
-    {{"Dell Smart Card Reader Keyboard"}, {PINPAD_CAP_HAS_DISPLAY}, false, false, {}},
-    {{"Brenk+ Draxell", "Draxell"}, {PINPAD_CAP_HAS_DISPLAY, PINPAD_CAP_ESCAPE_APDU}, true, false,
-     {{{1, 2}, {4, 5}, 0, 0},
-      {{0}, {3}, 0, 0},
-      {{0, 1, 2}, {3, 4, 5}, 0, 0},
-      {{3, 1, 2}, {3, 1, 2}, 0, 0}}},
+    {{"CardMan 3821"}, {}, /* changesDisplay */ true, /* limitsLength */ false,
+     {{{kNewPin, kRepeatPin},            {kNewPin, kRepeatPin},            0,               kCardManPuk},
+      {{kEnterPin},                      {kEnterPin},                      0,               kCardManPuk},
+      {{kEnterPin, kNewPin, kRepeatPin}, {kEnterPin, kNewPin, kRepeatPin}, 0,               kCardManPuk},
+      {{kEnterPuk, kNewPin, kRepeatPin}, {kEnterPuk, kNewPin, kRepeatPin}, kCardManUnblock, kCardManUnblock}}},
+    {{"Ezio Shield", "IDBridge CT7xx"}, {}, /* changesDisplay */ true, /* limitsLength */ true,
+     {{{kNewPin, kRepeatPin},            {kEzioNewPuk, kEzioRepeatPuk},              0, 0},
+      {{kEnterPin},                      {kEnterPuk},                                0, 0},
+      {{kEnterPin, kNewPin, kRepeatPin}, {kEzioOldPuk, kEzioNewPuk, kEzioRepeatPuk}, 0, 0},
+      {{kEnterPuk, kNewPin, kRepeatPin}, {kEnterPuk, kNewPin, kRepeatPin},           0, 0}}},
+    {{"Dell Smart Card Reader Keyboard"}, {PINPAD_CAP_HAS_DISPLAY},
+     /* changesDisplay */ false, /* limitsLength */ false, {}},
+    {{"Brenk+ Draxell", "Draxell"}, {PINPAD_CAP_HAS_DISPLAY, PINPAD_CAP_ESCAPE_APDU},
+     /* changesDisplay */ true, /* limitsLength */ false,
+     {{{kNewPin, kRepeatPin},            {kDraxellNewPuk, kDraxellRepeatPuk},            0, 0},
+      {{kEnterPin},                      {kEnterPuk},                                    0, 0},
+      {{kEnterPin, kNewPin, kRepeatPin}, {kEnterPuk, kDraxellNewPuk, kDraxellRepeatPuk}, 0, 0},
+      {{kEnterPuk, kNewPin, kRepeatPin}, {kEnterPuk, kNewPin, kRepeatPin},               0, 0}}},
     // clang-format on
 };
 

@@ -12,7 +12,7 @@ namespace {
 
 constexpr uint64_t kStartTimeout = 3000;
 constexpr unsigned kKeyInterval = 2000;          // microseconds
-constexpr std::chrono::seconds kReaderIsSlow{2}; // to report its own time-out
+constexpr std::chrono::seconds kReaderIsSlow{2}; // A reader may need so long to report its own time-out.
 
 constexpr uint8_t kNoKey = 0;
 
@@ -183,7 +183,7 @@ bool CPinPad::CPinPadThread::JudgeAnswer(CBuffer& answer, bool aborted)
     unsigned status = ReadStatus(answer);
     if (aborted && status == 0x9000) // the reader has obeyed; the card has seen no PIN
         status = 0x6480;
-    if (status >> 8 == 0x61) { // it waits on the card; whatever a PIN brings comes in one part
+    if (status >> 8 == 0x61) { // The answer waits for GET RESPONSE; that to a PIN needs only one.
         const uint8_t getResponse[] = {0x00, 0xC0, 0x00, 0x00, static_cast<uint8_t>(status)};
         if (!m_pad.m_channel->Transmit(m_pad.m_connection, CBuffer(getResponse, sizeof getResponse, true), answer)) {
             m_pad.Report(m_pad.m_channel->GetLastError());

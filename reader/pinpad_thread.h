@@ -39,7 +39,7 @@ private:
     CPinPad& m_pad;
     CPinPadProcessHandler* m_processHandler = nullptr;
     CTEvent m_begun{true, false};
-    int m_outcome = PINPAD_RESULT_NONE; // for others once the thread has ended
+    int m_outcome = PINPAD_RESULT_NONE; // Others may read it once the thread has ended.
 
     // What the structure says.
     std::chrono::seconds m_firstKeyTime{0}, m_nextKeyTime{0};

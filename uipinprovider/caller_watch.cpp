@@ -12,7 +12,7 @@ namespace {
 
 constexpr uint64_t kInterval = 1000;  // ms
 constexpr uint64_t kGraceTime = 5000; // ms
-constexpr int kExitStatus = 255;      // as for every end of this program
+constexpr int kExitStatus = 255;      // The program always ends with this status.
 
 } // namespace
 

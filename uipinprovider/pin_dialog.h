@@ -185,12 +185,12 @@ protected:
 
     // --- State
 
-    pin_dialog_mode m_mode;         // from Exec on
+    pin_dialog_mode m_mode;         // Exec sets it.
     uint64_t m_timeout = 0;         // milliseconds; 0: none
     pin_dialog_controls m_controls; // owned by the window
     CSecureBytes m_confirmation;    // as long as UI_PIN_PP_VALUE_NEW, where the other copy is
     wxString m_pendingStatus;       // a message of the PIN pad that the next key takes away
-    int m_cacheSeconds = 0;         // for which a cached PIN stays valid
+    int m_cacheSeconds = 0;         // A cached PIN stays valid for so long.
     bool m_areDetailsShown = false;
     bool m_isEnterHeld = false;
     bool m_isRunGuardTaken = false; // Only the main thread touches it.

@@ -109,7 +109,7 @@ void CUIPinProviderWx::updateDetails(const wxString& operationName)
     wxControl* const captions[] = {m_controls.cardNumberCaption, m_controls.readerCaption};
     for (wxControl* caption : captions)
         for (const wxControl* text : captions)
-            MakeRoom(caption, text); // both alike
+            MakeRoom(caption, text); // Both get the same room.
     SetForeignText(m_controls.cardNumber, ToText(m_manager.load()->GetParamString(UI_PIN_PP_TOKEN_SN)));
     SetForeignText(m_controls.readerName, ToText(m_manager.load()->GetParamString(UI_PIN_PP_SLOT)));
 }

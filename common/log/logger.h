@@ -30,7 +30,7 @@ public:
     /// True only for the first, successful open; each open wants its close.
     bool Open();
     void Close();
-    /// A terminal always is.
+    /// A log that goes to the terminal counts as open at all times.
     bool IsOpen();
 
     void Print(uint64_t level, const char* format, ...) __attribute__((format(printf, 3, 4)));

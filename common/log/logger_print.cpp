@@ -46,7 +46,7 @@ void CLogger::PrintV(uint64_t level, const char* format, va_list args)
 {
     if (!Accepts(level) || IsForkedChild())
         return;
-    const int error = errno; // of the caller, who may still want it
+    const int error = errno; // The caller may still want its errno.
     CTNoCancel whileWriting; // destructors log too, and no cancellation may leave them
     try {
         std::lock_guard lock(m_lock);

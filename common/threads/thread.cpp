@@ -64,7 +64,7 @@ bool CTThread::Start()
         m_running = false;
         return false;
     }
-    CTNoCancel untilItHasBegun; // it needs `launch`
+    CTNoCancel untilItHasBegun; // The new thread uses `launch`, which is on this stack.
     launch.begun.Wait(kWaitForever);
     return true;
 }

@@ -1,4 +1,4 @@
-/// How a command gets to the card and its answer back: in links, in parts, under secure messaging.
+/// How an APDU gets to the card and its answer back: with command chaining, GET RESPONSE and secure messaging.
 #pragma once
 
 #include "ias/ias_exception.h"

@@ -67,13 +67,13 @@ private:
 
     const std::string m_programPath;
     const pin_program_times m_times;
-    uint32_t m_processId = 0; // this one, as the program knows it
+    uint32_t m_processId = 0; // The program knows its caller by this id.
     CPinProgramProcess m_program;
 
     std::optional<CCommServer> m_eventServer;
     std::unique_ptr<CCommServerThread> m_eventThread;
-    CCommClient m_commandClient; // for the thread that runs the dialog
-    CCommClient m_notifyClient;  // for all threads, under the lock
+    CCommClient m_commandClient; // Only the thread that runs the dialog uses it.
+    CCommClient m_notifyClient;  // Any thread uses it, under the lock.
     CTMutex m_notifyLock;
     std::atomic<uint32_t> m_sequence{0};
     std::atomic<bool> m_isToldToClose{false};

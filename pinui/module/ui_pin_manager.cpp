@@ -77,7 +77,7 @@ CUIPinManager::CUIPinManager(CChannel* channel, CCardConnection* connection, CPi
 CUIPinManager::~CUIPinManager()
 {
     if (GetProvider() != nullptr)
-        Final(true); // while this part of the object still answers its threads
+        Final(true); // Its threads call this class, so they must end before the base is destroyed.
 }
 
 bool CUIPinManager::InitInterface(CChannel* channel, CCardConnection* connection)

@@ -42,7 +42,7 @@ public:
         ++m_finishing;
         ++m_round;
         for (int i = 0; i < kLongestWait && m_visits > 0; ++i) {
-            m_event.Set(); // wakes one
+            m_event.Set(); // Each signal wakes one waiter.
             usleep(1000);
         }
     }
@@ -56,6 +56,6 @@ public:
 private:
     CTEvent m_event{false, false};
     std::atomic<int> m_visits{0};
-    std::atomic<uint64_t> m_round{0}; // of initialisation
-    std::atomic<int> m_finishing{0};  // threads between Finish and Reopen
+    std::atomic<uint64_t> m_round{0}; // It grows with each finalisation, so that a waiter notices one.
+    std::atomic<int> m_finishing{0};  // So many threads are between Finish and Reopen.
 };

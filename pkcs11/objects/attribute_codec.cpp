@@ -74,7 +74,7 @@ CSecureBytes DecodeValue(CK_ATTRIBUTE_TYPE type, const asn_node* element)
     if (IsNumberKind(kind)) {
         CK_ULONG number = DecodeNumber(element);
         if (type == CKA_KEY_GEN_MECHANISM && number == 0xFFFFFFFF)
-            number = CK_UNAVAILABLE_INFORMATION; // of which the card keeps the low half
+            number = CK_UNAVAILABLE_INFORMATION; // The card keeps only the low 32 bits of it.
         Append(value, number);
     } else if (kind == P11_KIND_BOOL) {
         if (element->length == 0)

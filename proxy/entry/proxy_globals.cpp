@@ -22,7 +22,7 @@ void InitProxyGlobals(proxy_location location)
 
 void FreeProxyGlobals()
 {
-    ForgetExit(); // it would call what is no longer there
+    ForgetExit(); // The exit handler would call code that is unloaded.
     delete g_pProxy;
     g_pProxy = nullptr;
 }

@@ -1,4 +1,4 @@
-/// How commands travel: in links, in parts, with either protocol, and what their status words mean.
+/// How APDUs travel: with command chaining, GET RESPONSE and either protocol, and what their status words mean.
 #include "tests/ias/connected_applet.h"
 
 #include <gtest/gtest.h>
