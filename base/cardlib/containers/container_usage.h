@@ -25,7 +25,7 @@ struct BKMD_USAGE_TABLE
 {
     BKMD_CARD_DATA* card;
     BKMD_ALLOCATOR_TABLE allocator;
-    BKMD_RESULT (*readFile)
+    BKMD_RESULT(*readFile)
     (const BKMD_USAGE_TABLE& table, const char* directory, const char* file, uint32_t flags, CCardBuffer& data);
     /// Fills in the key that the record names.
     BKMD_RESULT (*readKeyInfo)(const BKMD_USAGE_TABLE& table, BKMD_KEY_INFO& key);

@@ -48,7 +48,7 @@ struct BKMD_DESSWPROV
     store_key set_key;
     /// The length must be the key's. Of key material it gives the 16 derived bytes, whatever length is asked for.
     BKMD_RESULT (*get_key)(const BKMD_DESKEY* entry, BKMD_DESKEY_VALUE* value, size_t length);
-    BKMD_RESULT (*get_key_by_label)
+    BKMD_RESULT(*get_key_by_label)
     (BKMD_DESKEYSTORAGE* storage, const char* label, BKMD_DESKEY_VALUE* value, size_t length);
     /// Keeps the keys that have this label.
     store_key add_key;
