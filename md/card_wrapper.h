@@ -29,6 +29,14 @@ struct CMDCardFinalizer
 /// A card object with its provider of secure messaging. CMDWrapper::Finalize releases both.
 using CMDCardPtr = std::unique_ptr<c_ias_card, CMDCardFinalizer>;
 
+enum class EStatusQuery
+{
+    Exact,
+    /// One command, without a transaction or a check of the applet. "No" holds, since selecting another applet ends our
+    /// verifications; "yes" can be that applet's answer.
+    Glance,
+};
+
 /// Built on the stack around the token's card object, for one operation; what must last longer lives in the card
 /// object. Unless its comment says otherwise, an operation holds a transaction of its own (they nest), never throws
 /// c_ias_exception, and returns true exactly when GetLastError is 0. One thread at a time.
@@ -82,7 +90,7 @@ public:
     [[nodiscard]] bool GetRolePinPolicyInfo(unsigned long role, uint8_t* maxAdjacentChars, uint8_t* complexity1,
                                             uint8_t* complexity2);
     /// The answer, not success: false also when the card can't be asked.
-    [[nodiscard]] bool AuthenticatedStatus(unsigned long role);
+    [[nodiscard]] bool AuthenticatedStatus(unsigned long role, EStatusQuery query = EStatusQuery::Exact);
     /// Whether any role is authenticated.
     [[nodiscard]] bool AuthenticatedStatus();
 

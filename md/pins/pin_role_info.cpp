@@ -163,17 +163,21 @@ bool CMDWrapper::RunOnKnownPin(const char* name, unsigned long role, const CPinS
     });
 }
 
-bool CMDWrapper::AuthenticatedStatus(unsigned long role)
+bool CMDWrapper::AuthenticatedStatus(unsigned long role, EStatusQuery query)
 {
     LogEnter("CMDWrapper::AuthenticatedStatus(0x%.8lx)\n", role);
     bool verified = false;
+    const auto ask = [&] {
+        if (Applet().pin_verify_status(GetPinReference(role), &verified))
+            LogPrint(LOG_INFO, "### ROLE %.X (PIN) %sauthenticated!\n", GetPinReference(role), verified ? "" : "NOT ");
+    };
     Attempt("AuthenticatedStatus", [&] {
         RequireRole(role);
-        OnCard([&] {
-            if (Applet().pin_verify_status(GetPinReference(role), &verified))
-                LogPrint(LOG_INFO, "### ROLE %.X (PIN) %sauthenticated!\n", GetPinReference(role),
-                         verified ? "" : "NOT ");
-        });
+        require(m_card != nullptr, kScardInvalidParameter);
+        if (query == EStatusQuery::Glance)
+            ask();
+        else
+            OnCard(ask);
     });
     return Leave("AuthenticatedStatus", verified);
 }

@@ -57,7 +57,7 @@ void CLoginState::deauthenticateSigPin()
 {
     GetFailureOf([&] {
         CMDWrapper wrapper = m_card.MakeDialogWrapper();
-        if (!wrapper.AuthenticatedStatus(ROLE_3))
+        if (!wrapper.AuthenticatedStatus(ROLE_3, EStatusQuery::Glance))
             return;
         if (wrapper.DeauthenticateRolePin(ROLE_3, true))
             LogPrint(LOG_INFO, "MD_ROLE_3 deathenticated.\n");
