@@ -4,7 +4,6 @@
 
 #include "editions/edition.h"
 #include "token/require.h"
-#include "token/session_rules.h"
 #include "token_ias/ias_dialect.h"
 #include "token_ias/mechanism_table.h"
 #include "token_ias/token_settings.h"
@@ -119,7 +118,7 @@ void CP11TokenIAS::Initialize()
         readCard();
     };
     CMethodFrame(kIasDialect, __func__).Run([&] {
-        RunReported(initialize, [&](CK_RV) { CCleanUp().Run([&] { Finalize(); }); });
+        RunReported(initialize, [&](CK_RV) { GetFailureOf([&] { Finalize(); }); });
     });
 }
 
