@@ -27,6 +27,9 @@ public:
         m_faults.add({kind, count, ins, value});
     }
 
+    /// Forgets those that have not happened yet.
+    void clearFaults() { m_faults = {}; }
+
     /// True once after the card has left its reader by itself.
     bool takeRemoval() { return std::exchange(m_removed, false); }
 

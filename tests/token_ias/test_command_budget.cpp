@@ -1,0 +1,77 @@
+/// A command to a real card takes tens of milliseconds: their number is the token's speed.
+#include "common/bytes/hex_text.h"
+#include "tests/token_ias/fixture/test_module.h"
+
+namespace {
+
+/// Two RSA keys of 2048 bits, with certificates of about 820 bytes.
+ModuleSetup withTwoRsaKeys()
+{
+    TestModule module;
+    const Session session = module.openAsUser();
+    for (const auto& [number, label] : {std::pair{1, "first"}, {2, "second"}}) {
+        const TestKey key = TestKey::rsa(number);
+        for (const Attributes& object : {key.privateKey(label), key.publicKey(label), key.certificate(label)})
+            session.add(object);
+    }
+    return {editionProfile(), module.card().save(), ""};
+}
+
+/// Of the commands since the last look.
+void expectAtMost(size_t budget, const char* operation, TestModule& module)
+{
+    const Commands commands = module.card().takeCommands();
+    std::string headers;
+    for (const Bytes& command : commands)
+        headers += " " + ToHexText(command.data(), 4);
+    EXPECT_LE(commands.size(), budget) << operation << ":" << headers;
+    testing::Test::RecordProperty(operation, static_cast<int>(commands.size()));
+}
+
+} // namespace
+
+TEST(CardCommands, StayWithinTheirBudgets)
+{
+    TestModule module(withTwoRsaKeys());
+    expectAtMost(33, "insertion", module);
+    const Session session = module.open();
+    expectAtMost(44, "first_session", module);
+    ASSERT_EQ(CKR_OK, session.login());
+    expectAtMost(16, "login", module);
+
+    const CK_OBJECT_HANDLE key = session.findOne(CKO_PRIVATE_KEY, "first");
+    module.tokenInfo();
+    session.state();
+    session.get(key, CKA_MODULUS);
+    CK_MECHANISM mechanism = {CKM_SHA256_RSA_PKCS, nullptr, 0};
+    Bytes text = bytesOf("text");
+    CK_ULONG length = 0;
+    ASSERT_EQ(CKR_OK, C_SignInit(session, &mechanism, key));
+    ASSERT_EQ(CKR_OK, C_Sign(session, text.data(), text.size(), nullptr, &length));
+    expectAtMost(0, "questions", module);
+
+    Bytes signature(length);
+    ASSERT_EQ(CKR_OK, C_Sign(session, text.data(), text.size(), signature.data(), &length));
+    expectAtMost(20, "rsa_signature", module);
+    EXPECT_EQ(text, session.decrypt(key, CKM_RSA_PKCS, TestKey::rsa(1).encrypt(text)).bytes);
+    expectAtMost(19, "decryption", module);
+
+    const Session further = module.open();
+    expectAtMost(1, "further_session", module);
+    ASSERT_EQ(CKR_OK, further.close());
+    expectAtMost(6, "closing_it", module);
+    ASSERT_EQ(CKR_OK, session.close());
+    expectAtMost(15, "closing_the_last", module);
+    module.open();
+    expectAtMost(42, "reopening", module);
+}
+
+TEST(CardCommands, AreOneLessForAnEcSignature)
+{
+    TestModule module(withKeys());
+    const Session session = module.openAsUser();
+    const CK_OBJECT_HANDLE key = session.findOne(CKO_PRIVATE_KEY, kEcKey);
+    module.card().takeCommands();
+    ASSERT_EQ(CKR_OK, session.sign(key, CKM_ECDSA_SHA256, bytesOf("text")).code);
+    expectAtMost(19, "ec_signature", module);
+}

@@ -1,0 +1,208 @@
+/// Sessions of the IAS token: their limits, their states, and what ends with them.
+#include "tests/token_ias/fixture/test_module.h"
+
+namespace {
+
+constexpr CK_SLOT_ID kSlot = TestModule::kSlot;
+const Attributes kPrivateKeys = {{CKA_CLASS, CKO_PRIVATE_KEY}};
+
+CK_RV tryOpen(CK_FLAGS flags)
+{
+    CK_SESSION_HANDLE handle = 7;
+    const CK_RV code = C_OpenSession(kSlot, flags, nullptr, nullptr, &handle);
+    EXPECT_EQ(code == CKR_OK, handle != CK_INVALID_HANDLE);
+    return code;
+}
+
+std::pair<CK_ULONG, CK_ULONG> sessionCounts(const TestModule& module)
+{
+    const CK_TOKEN_INFO info = module.tokenInfo();
+    return {info.ulSessionCount, info.ulRwSessionCount};
+}
+
+int countCommands(RecordedCard& card, const std::function<void()>& work)
+{
+    card.takeCommands();
+    work();
+    return static_cast<int>(card.takeCommands().size());
+}
+
+} // namespace
+
+TEST(OpenSession, RefusesBadArgumentsBeforeItReadsObjects)
+{
+    TestModule module;
+    module.card().takeCommands();
+    EXPECT_EQ(CKR_SESSION_PARALLEL_NOT_SUPPORTED, tryOpen(CKF_RW_SESSION));
+    EXPECT_EQ(CKR_ARGUMENTS_BAD, C_OpenSession(kSlot, kReadOnly, nullptr, nullptr, nullptr));
+    EXPECT_EQ(0u, countOf(module.card().takeCommands(), 0xB0));
+}
+
+TEST(OpenSession, CountsReadWriteSessionsOnlyAgainstTheirKind)
+{
+    TestModule module;
+    for (int i = 0; i < 16; ++i)
+        ASSERT_EQ(CKR_OK, tryOpen(kReadOnly));
+    EXPECT_EQ(CKR_SESSION_COUNT, tryOpen(kReadOnly));
+    for (int i = 0; i < 16; ++i)
+        ASSERT_EQ(CKR_OK, tryOpen(kReadWrite));
+    EXPECT_EQ(CKR_SESSION_COUNT, tryOpen(kReadWrite));
+    EXPECT_EQ(std::pair(32ul, 16ul), sessionCounts(module));
+
+    EXPECT_EQ(CKR_OK, C_CloseSession(1));
+    EXPECT_EQ(CKR_OK, C_CloseSession(32));
+    EXPECT_EQ(std::pair(30ul, 15ul), sessionCounts(module));
+    EXPECT_EQ(CKR_SESSION_COUNT, tryOpen(kReadOnly));
+    EXPECT_EQ(CKR_OK, C_CloseAllSessions(kSlot));
+    EXPECT_EQ(std::pair(0ul, 0ul), sessionCounts(module));
+}
+
+TEST(OpenSession, BeginsInTheStateOfTheLogin)
+{
+    TestModule module;
+    const Session first = module.open();
+    EXPECT_EQ(CKS_RW_PUBLIC_SESSION, first.state());
+
+    ASSERT_EQ(CKR_OK, first.login(CKU_SO, kSoPin));
+    EXPECT_EQ(CKS_RW_SO_FUNCTIONS, module.open().state());
+    EXPECT_EQ(CKR_SESSION_READ_WRITE_SO_EXISTS, tryOpen(kReadOnly));
+
+    ASSERT_EQ(CKR_OK, first.logout());
+    EXPECT_EQ(CKS_RO_PUBLIC_SESSION, module.open(kReadOnly).state());
+    ASSERT_EQ(CKR_OK, first.login());
+    EXPECT_EQ(CKS_RO_USER_FUNCTIONS, module.open(kReadOnly).state());
+    EXPECT_EQ(CKS_RW_USER_FUNCTIONS, module.open().state());
+}
+
+TEST(OpenSession, NumbersSessionsWithinTheirSlotAndBeginsAnewAfterTheLast)
+{
+    TestModule module;
+    const CK_SLOT_ID other = module.plugOtherProgram();
+    EXPECT_EQ(1u, module.open());
+    EXPECT_EQ(2u, module.open());
+    EXPECT_EQ(0x10001u, module.open(kReadOnly, other));
+    EXPECT_EQ(CKR_OK, C_CloseSession(1));
+    EXPECT_EQ(CKR_SESSION_HANDLE_INVALID, C_CloseSession(1));
+    EXPECT_EQ(3u, module.open());
+    EXPECT_EQ(CKR_OK, C_CloseSession(2));
+    EXPECT_EQ(CKR_OK, C_CloseSession(3));
+    EXPECT_EQ(1u, module.open());
+    EXPECT_EQ(CKR_OK, C_CloseAllSessions(kSlot));
+    EXPECT_EQ(1u, module.open());
+}
+
+TEST(OpenSession, LeavesNothingBehindWhicheverCommandFails)
+{
+    TestModule module(withKeys());
+    std::vector<CK_OBJECT_HANDLE> objects;
+    const int commands = countCommands(module.card(), [&] { objects = module.open().find(); });
+
+    int failures = 0;
+    for (int failing = 1; failing <= commands; ++failing) {
+        SCOPED_TRACE(failing);
+        module.restart();
+        module.card().fault(CardFault::Status, failing, kAnyIns, 0x6F00);
+        if (tryOpen(kReadWrite) == CKR_OK)
+            continue; // a container that can't be read is left out
+        ++failures;
+        EXPECT_EQ(std::pair(0ul, 0ul), sessionCounts(module));
+        const Session session = module.open();
+        EXPECT_EQ(1u, session);
+        EXPECT_EQ(objects, session.find());
+    }
+    EXPECT_GE(failures, 2); // before the session is added, and after
+}
+
+TEST(OpenSession, TellsThatTheCardWasPulled)
+{
+    TestModule module;
+    module.card().fault(CardFault::Remove, 3);
+    EXPECT_EQ(CKR_DEVICE_REMOVED, tryOpen(kReadOnly));
+}
+
+TEST(CloseSession, EndsTheLoginWithTheLastSessionOnly)
+{
+    TestModule module(withKeys());
+    const Session first = module.openAsUser();
+    const Session second = module.open();
+    EXPECT_EQ(CKR_OK, first.close());
+    EXPECT_EQ(CKR_OK, TestKey::rsa(1).checkSigning(second, second.findOne(CKO_PRIVATE_KEY, kRsaKey)));
+
+    ASSERT_EQ(CKR_OK, second.login(CKU_CUSTOM_SIG_PIN, kSignaturePin));
+    EXPECT_EQ(CKR_OK, second.close());
+    EXPECT_FALSE(module.card().isVerified(0x83));
+    const Session next = module.open();
+    EXPECT_EQ(CKS_RW_PUBLIC_SESSION, next.state());
+    EXPECT_TRUE(next.find(kPrivateKeys).empty());
+}
+
+TEST(CloseSession, EndsTheLoginWhicheverCommandFails)
+{
+    const std::function<CK_RV()> closings[] = {[] { return C_CloseSession(1); },
+                                               [] { return C_CloseAllSessions(kSlot); }};
+    TestModule module(withKeys());
+    for (const auto& close : closings) {
+        const auto objects = module.openAsUser().find();
+        const int commands = countCommands(module.card(), close);
+        int failures = 0;
+        for (int failing = 1; failing <= commands; ++failing) {
+            SCOPED_TRACE(failing);
+            module.openAsUser();
+            module.card().fault(CardFault::Status, failing, kAnyIns, 0x6F00);
+            failures += close() == CKR_DEVICE_ERROR;
+            module.card().clearFaults();
+
+            const Session next = module.open();
+            EXPECT_EQ(CKS_RW_PUBLIC_SESSION, next.state());
+            EXPECT_EQ(CKR_OK, next.login());
+            EXPECT_EQ(objects, next.find());
+            EXPECT_EQ(CKR_OK, next.close());
+        }
+        EXPECT_GT(failures, 0);
+    }
+}
+
+TEST(CloseSession, LogsOutWhenAnotherProgramHasChangedAPin)
+{
+    TestModule module(withKeys());
+    const Session staying = module.openAsUser();
+    const Session leaving = module.open();
+    ASSERT_EQ(CKR_OK, module.open(kReadWrite, module.plugOtherProgram()).setPin(kUserPin, "2580"));
+
+    EXPECT_EQ(CKR_OK, leaving.close());
+    EXPECT_EQ(CKS_RW_PUBLIC_SESSION, staying.state());
+    EXPECT_TRUE(staying.find(kPrivateKeys).empty());
+
+    // The change was taken over: it ends no later login.
+    EXPECT_EQ(CKR_OK, staying.login(CKU_USER, "2580"));
+    EXPECT_EQ(CKR_OK, module.open().close());
+    EXPECT_EQ(CKS_RW_USER_FUNCTIONS, staying.state());
+}
+
+TEST(CloseSession, KeepsTheLoginWhenTheCountersCannotBeRead)
+{
+    TestModule module;
+    const Session staying = module.openAsUser();
+    const Session leaving = module.open();
+    module.card().forge = [](const Bytes&, Bytes& answer) { answer = {0x6F, 0x00}; };
+    EXPECT_EQ(CKR_OK, leaving.close());
+    EXPECT_EQ(CKS_RW_USER_FUNCTIONS, staying.state());
+}
+
+TEST(CardExchange, LeavesNoHandleAndNoLoginAlive)
+{
+    TestModule module(withKeys());
+    const Session before = module.openAsUser();
+    const CK_OBJECT_HANDLE oldKey = before.findOne(CKO_PRIVATE_KEY, kRsaKey);
+    module.insertCard();
+
+    for (int round = 0; round < 2; ++round) { // also after the new card's last session
+        const Session after = module.open();
+        EXPECT_EQ(before + 1, after);
+        EXPECT_EQ(CKS_RW_PUBLIC_SESSION, after.state());
+        ASSERT_EQ(CKR_OK, after.login());
+        EXPECT_EQ(CKR_SESSION_HANDLE_INVALID, before.logout());
+        EXPECT_EQ(CKR_OBJECT_HANDLE_INVALID, after.read(oldKey, CKA_LABEL).code);
+        EXPECT_EQ(CKR_OK, after.close());
+    }
+}
