@@ -33,6 +33,7 @@ public:
     }
 
     CK_FUNCTION_LIST* operator->() const { return m_functions; }
+    CK_FUNCTION_LIST* GetFunctions() const { return m_functions; }
 
     std::vector<CK_SLOT_ID> GetSlots(CK_BBOOL tokenPresent) const
     {
