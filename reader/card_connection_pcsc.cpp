@@ -2,6 +2,7 @@
 
 #include "common/bytes/secure_bytes.h"
 #include "common/log/log.h"
+#include "reader/generation.h"
 #include "reader/pcsc_call.h"
 
 #include <PCSC/reader.h>
@@ -12,7 +13,6 @@
 namespace {
 
 constexpr int kResetTries = 3;
-constexpr DWORD kAnswerRoom = 262;
 
 constexpr const char* kStatusNames[] = {"CARD_STATUS_UNKNOWN", "CARD_STATUS_ABSENT", "CARD_STATUS_PRESENT"};
 
@@ -78,9 +78,9 @@ std::string CCardConnectionPCSC::GetReaderModel()
     std::lock_guard<std::mutex> lock(m_callLock);
     char name[260] = "";
     DWORD length = sizeof name - 1;
-    if (!IsUsable() ||
-        LogPcscResult("SCardGetAttrib", CallPcsc(SCardGetAttrib, m_card.handle, SCARD_ATTR_VENDOR_IFD_TYPE,
-                                                 reinterpret_cast<LPBYTE>(name), &length)) != 0)
+    if (!IsUsable() || LogPcscResult("SCardGetAttrib(SCARD_ATTR_VENDOR_IFD_TYPE)",
+                                     CallPcsc(SCardGetAttrib, m_card.handle, SCARD_ATTR_VENDOR_IFD_TYPE,
+                                              reinterpret_cast<LPBYTE>(name), &length)) != 0)
         return {};
     return name;
 }
@@ -156,17 +156,22 @@ long CCardConnectionPCSC::EndTransaction()
 
 long CCardConnectionPCSC::Transmit(const CBuffer& command, CBuffer& answer)
 {
-    BYTE received[kAnswerRoom];
-    CScopedWipe wipe(received);
+    CSecureBytes received(kReaderGeneration.answerRoom);
     DWORD length = 0;
-    const long result = CallCard("SCardTransmit", [&] {
-        length = sizeof received;
+    const auto transmit = [&] {
+        length = received.size();
         return CallPcsc(SCardTransmit, m_card.handle,
                         GetProtocol() == CHANNEL_PROTOCOL_T1 ? SCARD_PCI_T1 : SCARD_PCI_T0, command.GetData(),
-                        command.GetLength(), nullptr, received, &length);
-    });
+                        command.GetLength(), nullptr, received.data(), &length);
+    };
+    long result = CallCard("SCardTransmit", transmit);
+    if (result == SCARD_E_INSUFFICIENT_BUFFER && kReaderGeneration.repeatsForLongAnswer &&
+        GetProtocol() == CHANNEL_PROTOCOL_T1) {
+        received.resize(length);
+        result = CallCard("SCardTransmit", transmit);
+    }
     answer.Clear();
-    if (result == SCARD_S_SUCCESS && length > 0 && !answer.Append(received, length))
+    if (result == SCARD_S_SUCCESS && length > 0 && !answer.Append(received.data(), length))
         return SCARD_E_NO_MEMORY;
     return result;
 }

@@ -18,11 +18,18 @@ bool CChannelManager::RegisterChannel(CChannel* channel, bool automatic)
         listed = listed || known == channel;
 
     const bool registered = channel != nullptr && (listed || m_channels.PushBack(channel));
+    if (channel != nullptr) {
+        LogPrint(LOG_INFO, "ChannelName = %s\n", channel->GetName());
+        LogPrint(LOG_INFO, "ChannelId   = 0x%.8lx\n", channel->GetId());
+        LogPrint(listed ? LOG_WARNING : LOG_DEBUG, "Channel %s\n", listed ? "exists !" : "does not exist.");
+    }
     if (registered) {
         channel->m_manager = this;
         channel->m_auto = channel->m_auto || automatic;
-        if (channel->m_id == 0)
+        if (channel->m_id == 0) {
             channel->m_id = ++m_lastChannelId;
+            LogPrint(LOG_INFO, "Channel(%p) ID = 0x%.8lx\n", static_cast<void*>(channel), channel->GetId());
+        }
     }
     LogLeave("CChannelManager::RegisterChannel( %s )\n", OkFailed(registered));
     return registered;

@@ -6,6 +6,7 @@
 #include "reader/pcsc_call.h"
 #include "reader/reader_monitor.h"
 
+#include <utility>
 #include <winscard.h>
 
 namespace {
@@ -21,10 +22,29 @@ CChannelPCSC::CChannelPCSC()
     : CChannel(CHANNEL_TYPE_PCSC, "PCSC"), m_monitor(std::make_unique<CChannelPCSCMonitor>(*this))
 {}
 
+CChannelPCSC::CChannelPCSC(long context, bool isOwner) : CChannelPCSC() { m_ownedContext = isOwner ? context : 0; }
+
 CChannelPCSC::~CChannelPCSC()
 {
-    if (IsOpen())
+    if (IsOpen() || m_ownedContext != 0)
         Close(CHANNEL_CLOSE_DEFAULT);
+}
+
+long CChannelPCSC::CheckService(unsigned long scope)
+{
+    long context = 0;
+    long result = EstablishContext(GetPcscScope(scope), &context);
+    if (result == SCARD_S_SUCCESS) {
+        DWORD length = 0;
+        result = CallPcsc(SCardListReaders, context, nullptr, nullptr, &length);
+        ReleaseContext(context);
+    } else if (result != SCARD_E_NO_SERVICE && result != SCARD_E_SERVICE_STOPPED) {
+        LogEnter("CChannelPCSC::CheckService(0x%.8lx)\n", scope);
+        if (LogPcscResult("SCardEstablishContext", result) == SCARD_F_COMM_ERROR)
+            result = SCARD_E_NO_SERVICE;
+        LogLeave("CChannelPCSC::CheckService( 0x%.8lx )\n", result);
+    }
+    return result;
 }
 
 bool CChannelPCSC::Open(unsigned long scope)
@@ -61,6 +81,8 @@ bool CChannelPCSC::Close(unsigned long mode)
             LogPrint(LOG_INFO, "The PCSC monitor now INACTIVE.\n");
     }
     EndLateConnectors();
+    if (m_ownedContext != 0)
+        LogPcscResult("SCardReleaseContext", ReleaseContext(std::exchange(m_ownedContext, 0)));
     Report(closed ? SCARD_S_SUCCESS : SCARD_E_TIMEOUT);
     LogLeave("CChannelPCSC::Close( %s )\n", OkFailed(closed));
     return closed;

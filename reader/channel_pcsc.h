@@ -14,7 +14,12 @@ class CChannelPCSC final : public CChannel
 {
 public:
     CChannelPCSC();
+    /// Takes over a context that the caller has established. Close releases it when the channel is its owner.
+    CChannelPCSC(long context, bool isOwner);
     ~CChannelPCSC() override;
+
+    /// 0 when the service runs and has a reader; otherwise the PC/SC code that tells what is missing.
+    static long CheckService(unsigned long scope);
 
     /// Succeeds without service or readers, too: the monitor waits for them.
     [[nodiscard]] bool Open(unsigned long scope) override;
@@ -45,6 +50,7 @@ private:
     void EndLateConnectors();
 
     const std::unique_ptr<CChannelPCSCMonitor> m_monitor;
+    long m_ownedContext = 0; // that was taken over
 
     std::mutex m_lateConnectorsLock;
     std::vector<std::unique_ptr<CChannelCardConnector>> m_lateConnectors; // given up, but still waiting for their card

@@ -43,15 +43,32 @@ void WarnOfUnusual(unsigned long operation, const PIN_MODIFY_STRUCTURE& structur
 } // namespace
 
 CPinPad::CPinPad(CChannel* channel, CCardConnection* connection)
-    : m_channel(channel), m_connection(connection), m_thread(std::make_unique<CPinPadThread>(*this))
+    : m_channel(channel), m_connection(connection),
+      m_readerName(connection != nullptr ? connection->GetReaderName() : ""),
+      m_thread(std::make_unique<CPinPadThread>(*this))
 {
     LogEnter("CPinPad::CPinPad(%p,%p)\n", static_cast<void*>(channel), static_cast<void*>(connection));
-    if (channel == nullptr || connection == nullptr || channel->GetType() != CHANNEL_TYPE_PCSC) {
+    if (channel == nullptr || connection == nullptr || channel->GetType() != CHANNEL_TYPE_PCSC)
         Report(kErrorInvalidParameter);
+    else
+        ReadFeatures();
+    LogLeave("CPinPad::CPinPad( )\n");
+}
+
+CPinPad::CPinPad(CChannel* channel, const std::string& readerName)
+    : m_channel(channel), m_connection(nullptr), m_readerName(readerName),
+      m_thread(std::make_unique<CPinPadThread>(*this))
+{
+    LogEnter("CPinPad::CPinPad(%p,%s)\n", static_cast<void*>(channel), readerName.c_str());
+    if (channel == nullptr || channel->GetType() != CHANNEL_TYPE_PCSC) {
+        Report(kErrorInvalidParameter);
+    } else if (Connect(CHANNEL_SHARE_SHARED)) {
+        ReadFeatures();
+    } else if (Connect(CHANNEL_SHARE_DIRECT)) { // There is no card, but the reader can still be asked.
+        ReadFeatures();
+        Disconnect();
     } else {
-        m_features.resize(kPinPadFeatureCount);
-        unsigned long count = kPinPadFeatureCount;
-        Report(getFeatures(channel, connection, m_features.data(), &count));
+        Report(channel->GetLastError());
     }
     LogLeave("CPinPad::CPinPad( )\n");
 }
@@ -61,7 +78,31 @@ CPinPad::~CPinPad()
     LogEnter("CPinPad::~CPinPad()\n");
     Cancel();
     m_thread->Wait(kWaitForever);
+    Disconnect();
     LogLeave("CPinPad::~CPinPad( )\n");
+}
+
+bool CPinPad::Connect(unsigned long share)
+{
+    m_ownConnection = m_channel->Connect(m_readerName.c_str(), share, CHANNEL_PROTOCOL_T0 | CHANNEL_PROTOCOL_T1);
+    m_connection = m_ownConnection.get();
+    return m_connection != nullptr;
+}
+
+void CPinPad::Disconnect()
+{
+    if (m_ownConnection == nullptr)
+        return;
+    m_channel->Disconnect(m_connection, CHANNEL_CARD_LEAVE);
+    m_connection = nullptr;
+    m_ownConnection.reset();
+}
+
+void CPinPad::ReadFeatures()
+{
+    m_features.resize(kPinPadFeatureCount);
+    unsigned long count = kPinPadFeatureCount;
+    Report(getFeatures(m_channel, m_connection, m_features.data(), &count));
 }
 
 bool CPinPad::CheckPinPad(CChannel* channel, CCardConnection* connection, CPinPadConfig* config)
@@ -80,7 +121,7 @@ bool CPinPad::IsVerify() const { return (m_operation & 0xFFFF) == PINPAD_OP_VERI
 bool CPinPad::IsPinPad(CPinPadConfig* config)
 {
     LogEnter("CPinPad::IsPinPad(%p)\n", static_cast<void*>(config));
-    const char* name = m_connection != nullptr ? m_connection->GetReaderName() : "";
+    const char* name = m_readerName.c_str();
     const bool able = HasFeatures({FEATURE_VERIFY_PIN_START, FEATURE_VERIFY_PIN_FINISH, FEATURE_MODIFY_PIN_START,
                                    FEATURE_MODIFY_PIN_FINISH, FEATURE_GET_KEY_PRESSED}) ||
                       HasFeatures({FEATURE_VERIFY_PIN_DIRECT, FEATURE_MODIFY_PIN_DIRECT});
@@ -99,7 +140,7 @@ bool CPinPad::HasCapability(unsigned long id) const
         reader = HasFeatures({FEATURE_IFD_DISPLAY_PROPERTIES});
     else if (id == PINPAD_CAP_KEY_PRESSED_NOTIFY)
         reader = HasFeatures({FEATURE_GET_KEY_PRESSED});
-    return CPinPad_Reader(m_connection != nullptr ? m_connection->GetReaderName() : "").HasFeature(id, reader);
+    return CPinPad_Reader(m_readerName.c_str()).HasFeature(id, reader);
 }
 
 bool CPinPad::Init(unsigned long operation, CPinPadDataHandler* dataHandler)
@@ -132,8 +173,10 @@ unsigned long CPinPad::Prepare(unsigned long operation, CPinPadDataHandler* data
                          HasFeatures({FEATURE_MODIFY_PIN_START, FEATURE_MODIFY_PIN_FINISH, FEATURE_GET_KEY_PRESSED});
     if (!able)
         return kErrorNotSupported;
-    if (CPinPad_Reader(m_connection->GetReaderName()).IsKnown() && !HasFeatures({FEATURE_IFD_DISPLAY_PROPERTIES}))
+    if (CPinPad_Reader(m_readerName.c_str()).IsKnown() && !HasFeatures({FEATURE_IFD_DISPLAY_PROPERTIES})) {
         m_features[FEATURE_IFD_DISPLAY_PROPERTIES] = 1;
+        LogPrint(LOG_INFO, "Feauture 'FEATURE_IFD_DISPLAY_PROPERTIES' was externally set!\n");
+    }
     return FillStructure();
 }
 
@@ -188,9 +231,13 @@ bool CPinPad::Do(CPinPadProcessHandler* processHandler)
 
 unsigned long CPinPad::Start(CPinPadProcessHandler* processHandler)
 {
+    if (m_connection == nullptr && !Connect(CHANNEL_SHARE_SHARED))
+        return m_channel->GetLastError();
     std::string name = m_connection->GetReaderModel();
-    if (name.empty())
-        name = m_connection->GetReaderName();
+    if (name.empty()) {
+        name = m_readerName;
+        LogPrint(LOG_WARNING, "Reader name [channel] : %s\n", name.c_str());
+    }
     CPinPad_Reader(name.c_str()).Modify(m_operation, m_structure.GetData());
 
     Report(0); // From here on the entry thread sets the last error.
@@ -239,7 +286,7 @@ uint8_t* CPinPad::GetDataExternalCall(unsigned long operation, CPinPadDataHandle
     if (size != nullptr && Init(operation, dataHandler)) {
         structure = m_structure.GetData();
         *size = m_structure.GetLength();
-        CPinPad_Reader(m_connection->GetReaderName()).Modify(operation, structure);
+        CPinPad_Reader(m_readerName.c_str()).Modify(operation, structure);
     }
     LogLeave("CPinPad::GetDataExternalCall( %p )\n", static_cast<void*>(structure));
     return structure;

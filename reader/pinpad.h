@@ -4,6 +4,7 @@
 #include "reader/channel.h"
 
 #include <memory>
+#include <string>
 #include <vector>
 
 // An operation: its code in the low 16 bits, and flags.
@@ -90,6 +91,8 @@ class CPinPad : public CLastError
 public:
     /// Reads the reader's features; GetLastError tells how that went.
     CPinPad(CChannel* channel, CCardConnection* connection);
+    /// The same with a connection of the pad's own. A reader without a card is connected again by Do.
+    CPinPad(CChannel* channel, const std::string& readerName);
     /// Stops a running entry.
     ~CPinPad();
 
@@ -120,6 +123,9 @@ public:
 private:
     class CPinPadThread;
 
+    bool Connect(unsigned long share);
+    void Disconnect();
+    void ReadFeatures();
     bool HasFeatures(std::initializer_list<int> features) const;
     bool IsVerify() const;
     unsigned long Prepare(unsigned long operation, CPinPadDataHandler* dataHandler);
@@ -127,7 +133,9 @@ private:
     unsigned long Start(CPinPadProcessHandler* processHandler);
 
     CChannel* const m_channel;
-    CCardConnection* const m_connection;
+    CCardConnection* m_connection;
+    std::unique_ptr<CCardConnection> m_ownConnection; // the same, when the pad has made it
+    const std::string m_readerName;
     std::vector<uint32_t> m_features; // empty when there was no reader to ask
 
     // The entry.

@@ -61,6 +61,13 @@ void SetFeature(uint32_t* table, unsigned long feature, uint32_t code)
     LogPrint(LOG_INFO, "Feature [%s] = 0x%.8x\n", kFeatureNames[feature], code);
 }
 
+void LogFeatures(const CBuffer& answer)
+{
+    LogPrint(LOG_INFO, "Features :\n");
+    const CLogIndent deeper;
+    LogDump(LOG_INFO, answer.GetData(), answer.GetLength());
+}
+
 /// False when the reader doesn't take commands of its own.
 bool ReadFeaturesByEscape(CChannel* channel, CCardConnection* connection, uint32_t* table)
 {
@@ -71,18 +78,21 @@ bool ReadFeaturesByEscape(CChannel* channel, CCardConnection* connection, uint32
         return false;
     LogPrint(LOG_INFO, "IFD device : %.*s\n", static_cast<int>(answer.GetLength()),
              reinterpret_cast<const char*>(answer.GetData()));
-    if (TransmitEscape(channel, connection, 0, CBuffer(), answer) && TakeSuccess(answer))
+    if (TransmitEscape(channel, connection, 0, CBuffer(), answer) && TakeSuccess(answer)) {
+        LogFeatures(answer);
         for (uint64_t i = 0; i < answer.GetLength(); ++i)
             SetFeature(table, answer.GetData()[i], kEscapeCode);
+    }
     return true;
 }
 
-unsigned long ReadFeatures(CChannel* channel, CCardConnection* connection, uint32_t* table)
+unsigned long ReadFeaturesByControl(CChannel* channel, CCardConnection* connection, uint32_t* table)
 {
     CBuffer items;
     items.Alloc(kAnswerRoom);
     if (!channel->Control(connection, CM_IOCTL_GET_FEATURE_REQUEST, CBuffer(), items))
         return kErrorNotSupported;
+    LogFeatures(items);
     if (items.GetLength() % sizeof(PCSC_TLV_STRUCTURE) != 0)
         return kErrorInvalidData;
     while (items.HasMore()) {
@@ -97,6 +107,8 @@ unsigned long ReadFeatures(CChannel* channel, CCardConnection* connection, uint3
 }
 
 } // namespace
+
+const char* GetPinPadFeatureName(unsigned long feature) { return kFeatureNames[feature]; }
 
 bool CallPinPadFeature(CChannel* channel, CCardConnection* connection, unsigned long feature, uint32_t code,
                        const CBuffer& in, CBuffer& answer)
@@ -121,7 +133,7 @@ unsigned long CPinPad::getFeatures(CChannel* channel, CCardConnection* connectio
         std::memset(table, 0, kPinPadFeatureCount * sizeof *table);
         const bool escapes = CPinPad_Reader(connection->GetReaderName()).HasFeature(PINPAD_CAP_ESCAPE_APDU, false);
         if (!escapes || !ReadFeaturesByEscape(channel, connection, table))
-            error = ReadFeatures(channel, connection, table);
+            error = ReadFeaturesByControl(channel, connection, table);
     }
     LogLeave("CPinPad::getFeatures( 0x%.8lx )\n", error);
     return error;

@@ -1,6 +1,7 @@
 #include "reader/pinpad_thread.h"
 
 #include "common/log/log.h"
+#include "reader/generation.h"
 #include "reader/pinpad_features.h"
 
 #include <PCSC/reader.h>
@@ -20,9 +21,7 @@ constexpr uint8_t kNoKey = 0;
 unsigned ReadStatus(const CBuffer& answer)
 {
     const uint8_t* end = answer.GetData() + answer.GetLength();
-    const unsigned status = answer.GetLength() < 2 ? 0 : end[-2] << 8 | end[-1];
-    LogPrint(status == 0x9000 ? LOG_INFO : LOG_ERROR, ">>> SW = 0x%.2X <<<\n", status);
-    return status;
+    return answer.GetLength() < 2 ? 0 : end[-2] << 8 | end[-1];
 }
 
 } // namespace
@@ -43,6 +42,7 @@ uint64_t CPinPad::CPinPadThread::Entry()
         ReadStructure();
         ChooseFeatures();
         LogPrint(LOG_INFO, "PIN range ( %u,%u )\n", m_shortest, m_longest);
+        LogPrint(LOG_INFO, "PinPadEvent -> Set\n");
         m_begun.Set();
 
         CChannelLocker locker(m_pad.m_channel, m_pad.m_connection);
@@ -102,11 +102,14 @@ bool CPinPad::CPinPadThread::RunEntry()
     m_entriesDone = 0;
     bool aborted = false;
     CBuffer answer;
+    LogPrint(LOG_INFO, ">>> Feature START [ %s ] <<<\n", GetPinPadFeatureName(m_startFeature));
     bool answered = Call(m_startFeature, m_pad.m_structure, answer);
     if (answered && m_finishFeature != 0) {
         FollowKeys();
         aborted = m_entriesDone < m_entries && m_pad.HasFeatures({FEATURE_ABORT});
-        answered = Call(aborted ? FEATURE_ABORT : m_finishFeature, CBuffer(), answer);
+        const int stopFeature = aborted ? FEATURE_ABORT : m_finishFeature;
+        LogPrint(LOG_INFO, ">>> Feature STOP [ %s ] <<<\n", GetPinPadFeatureName(stopFeature));
+        answered = Call(stopFeature, CBuffer(), answer);
     }
     m_pad.m_connection->CardUsedByReader();
     return answered && JudgeAnswer(answer, aborted);
@@ -181,6 +184,7 @@ bool CPinPad::CPinPadThread::Call(int feature, const CBuffer& in, CBuffer& answe
 bool CPinPad::CPinPadThread::JudgeAnswer(CBuffer& answer, bool aborted)
 {
     unsigned status = ReadStatus(answer);
+    LogPrint(status == 0x9000 || status >> 8 == 0x61 ? LOG_INFO : LOG_ERROR, ">>> SW = 0x%.2X <<<\n", status);
     if (aborted && status == 0x9000) // the reader has obeyed; the card has seen no PIN
         status = 0x6480;
     if (status >> 8 == 0x61) { // The answer waits for GET RESPONSE; that to a PIN needs only one.
@@ -190,6 +194,7 @@ bool CPinPad::CPinPadThread::JudgeAnswer(CBuffer& answer, bool aborted)
             return false;
         }
         status = ReadStatus(answer);
+        LogPrint(status == 0x9000 ? LOG_INFO : LOG_ERROR, ">>>GetResponce SW = 0x%.2X <<<\n", status);
     }
     if (status == 0x9000) {
         const uint64_t length = answer.GetLength() - 2;
@@ -204,14 +209,15 @@ bool CPinPad::CPinPadThread::JudgeAnswer(CBuffer& answer, bool aborted)
 bool CPinPad::CPinPadThread::JudgeStatus(unsigned status)
 {
     if (status >> 8 == 0x63)
-        return JudgeTries((status & 0xF0) == 0xC0 ? status & 0x0F : status & 0xFF);
+        return JudgeTries(kReaderGeneration.readsIsoTries && (status & 0xF0) == 0xC0 ? status & 0x0F : status & 0xFF);
+    if (status == 0x6983 && kReaderGeneration.readsIsoBlocked) {
+        m_outcome = PINPAD_RESULT_LOCKED;
+        return false;
+    }
     switch (status) {
     case 0x9000:
         m_outcome = PINPAD_RESULT_OK;
         m_entriesDone = m_entries;
-        return false;
-    case 0x6983:
-        m_outcome = PINPAD_RESULT_LOCKED;
         return false;
     case 0x6400:
         m_outcome = PINPAD_RESULT_TIMEOUT;

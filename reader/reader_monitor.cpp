@@ -88,17 +88,17 @@ private:
     const std::atomic<long>& m_context;
 };
 
-const char* GetEventText(unsigned long event)
+/// Null for no line: the readers of the first look have been named already.
+const char* GetEventText(unsigned long event, bool isFirstLook)
 {
     switch (event) {
     case EVT_CHANNEL_READER_FOUND:
-        return "FOUND";
     case EVT_CHANNEL_READER_CONNECTED:
-        return "PRESENT";
+        return isFirstLook ? nullptr : "PRESENT";
     case EVT_CHANNEL_READER_DISCONNECTED:
         return "REMOVED";
     case EVT_CHANNEL_CARD_INSERTED:
-        return "CARD PRESENT";
+        return isFirstLook ? "SCARD_STATE_PRESENT" : "CARD PRESENT";
     default:
         return "CARD REMOVED";
     }
@@ -161,10 +161,18 @@ uint64_t CChannelPCSC::CChannelPCSCMonitor::Entry()
 {
     ForbidCancel();
     m_self = pthread_self();
-    if (m_channel.GetManager() == nullptr) {
+    LogEnter("CChannelPCSC::MonitorEntry()\n");
+    if (m_channel.GetManager() == nullptr)
         LogPrint(LOG_ERROR, "Bad channel manager handle !\n");
-        return 0;
-    }
+    else
+        WatchService();
+    LogLeave("CChannelPCSC::MonitorEntry( %p )\n", static_cast<void*>(nullptr));
+    return 0;
+}
+
+/// Ends when asked to.
+void CChannelPCSC::CChannelPCSCMonitor::WatchService()
+{
     while (!m_channel.IsStopping() && WaitForService()) {
         try {
             WatchReaders();
@@ -181,7 +189,6 @@ uint64_t CChannelPCSC::CChannelPCSCMonitor::Entry()
         m_context = 0;
         m_stop.Wait(kServiceInterval);
     }
-    return 0;
 }
 
 void CChannelPCSC::CChannelPCSCMonitor::Leave()
@@ -216,9 +223,11 @@ bool CChannelPCSC::CChannelPCSCMonitor::WaitForService()
 /// Ends when the service does, or when asked to.
 void CChannelPCSC::CChannelPCSCMonitor::WatchReaders()
 {
+    m_isFirstLook = true;
     long result = UpdateReaders();
     if (result == SCARD_S_SUCCESS)
         result = WaitForChange(0);
+    m_isFirstLook = false;
     SignalStart(result);
     while (result == SCARD_S_SUCCESS && !m_channel.IsStopping()) {
         ReportReachedCards();
@@ -324,7 +333,8 @@ void CChannelPCSC::CChannelPCSCMonitor::Report(const Reader& reader, unsigned lo
 {
     if (m_channel.IsStopping())
         return;
-    LogPrint(LOG_INFO, "Reader ['%s'] -> %s\n", reader.name.c_str(), GetEventText(event));
+    if (const char* text = GetEventText(event, m_isFirstLook))
+        LogPrint(LOG_INFO, "Reader ['%s'] -> %s\n", reader.name.c_str(), text);
     m_isReporting = true;
     m_channel.RaiseEvent(reader.name.c_str(), event);
     m_isReporting = false;

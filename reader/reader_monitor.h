@@ -36,6 +36,7 @@ private:
     void Leave() override;
     void SignalStart(long result);
 
+    void WatchService();
     bool WaitForService();
     void WatchReaders();
     long UpdateReaders();
@@ -57,4 +58,5 @@ private:
     std::vector<Reader> m_readers;
     std::atomic<bool> m_isReporting{false}; // The thread is in an event handler of the manager.
     bool m_findsReaders = true;             // those that are there from the start are found; later ones only connect
+    bool m_isFirstLook = false;             // at the readers and cards of a service that has just been reached
 };

@@ -22,6 +22,7 @@ struct wording
 // The first row that fits decides.
 constexpr wording kWordings[] = {
     {LOG_LEAVE, "CP11Manager::SetModuleName(", "SetModuleName", "SetConfig", LOG_LEAVE},
+    {LOG_ERROR, "SCardGetAttrib(", "", "", LOG_WARNING},
 };
 
 } // namespace

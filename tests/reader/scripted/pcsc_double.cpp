@@ -1,5 +1,6 @@
 #include "tests/reader/scripted/pcsc_double.h"
 
+#include <utility>
 #include <winscard.h>
 
 #include <algorithm>
@@ -138,8 +139,9 @@ LONG SCardTransmit(SCARDHANDLE, const SCARD_IO_REQUEST* protocol, LPCBYTE, DWORD
                    LPDWORD length)
 {
     answer[0] = static_cast<BYTE>(protocol->dwProtocol);
-    *length = 1;
-    return g_pcsc.next("SCardTransmit");
+    const DWORD room = std::exchange(*length, g_pcsc.answerLength);
+    const long result = g_pcsc.next("SCardTransmit");
+    return room < *length ? SCARD_E_INSUFFICIENT_BUFFER : result;
 }
 
 LONG SCardControl(SCARDHANDLE, DWORD, LPCVOID, DWORD, LPVOID, DWORD, LPDWORD length)

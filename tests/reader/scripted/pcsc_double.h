@@ -34,5 +34,6 @@ struct PcscDouble
     long lastContext = 0;
     long cancelled = 0; // the context that shall wait no more
     unsigned long protocol = 1;
+    unsigned long answerLength = 1; // of the card; the first byte is the protocol
 };
 extern PcscDouble g_pcsc;
