@@ -14,14 +14,14 @@ inline std::set<std::string> GetExportedNames(const std::string& module)
     std::istringstream lines(ReadCommand("nm -D --defined-only " + module));
     for (std::string address, kind, name; lines >> address >> kind >> name;)
         names.insert(name);
+    names.erase("V0.1"); // the version's own name, which only some linkers list
     return names;
 }
 
-/// Of every module: the functions of PKCS#11, and the version's own name.
+/// Of every module: the functions of PKCS#11.
 inline std::set<std::string> GetStandardNames()
 {
     return {
-        "V0.1",
 #define P11_FUNCTION(name, group) #name "@@V0.1",
 #include "pkcs11/api/function_table.def"
 #undef P11_FUNCTION
