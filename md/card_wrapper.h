@@ -21,6 +21,9 @@
 struct md_key_slot;
 class CMDFileSystem;
 
+constexpr uint64_t kAdminKeyLength = 24;
+constexpr uint64_t kAdminChallengeLength = 8; // of the response, too
+
 struct CMDCardFinalizer
 {
     void operator()(c_ias_card* card) const;

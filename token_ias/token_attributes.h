@@ -30,6 +30,7 @@ enum EExceptionFlag : CK_ULONG
 {
     CKF_EX_INIT_WITH_SESSIONS = 0x00000001, // C_InitToken is allowed while sessions are open
     CKF_EX_SO_EMULATION = 0x00000002,       // an SO login is emulated; also set and cleared at run time
+    CKF_EX_EXCLUSIVE_MODE = 0x02000000,     // edition KS keeps other programs off the card while a session is open
     CKF_EX_PINPAD_NO_RETRY = 0x04000000,    // a dialog does not repeat a failed entry on the PIN pad
     CKF_EX_NO_KOV = 0x08000000,             // keys are generated without a record of their origin
     CKF_EX_NO_CARD_CACHE = 0x10000000,      // the card's lists are read again, whatever its counters say

@@ -5,9 +5,6 @@
 
 namespace {
 
-constexpr uint64_t kChallengeLength = 8; // of the response, too
-constexpr uint64_t kKeyLength = 24;
-
 /// The check of an argument that has one length only.
 auto Exactly(uint64_t expected, const void* data, uint64_t length)
 {
@@ -34,14 +31,14 @@ bool CMDWrapper::MS3DesStatus()
 bool CMDWrapper::MS3DesChallengeGet(uint8_t* challenge, uint64_t length)
 {
     LogEntry(__func__, challenge, length);
-    return Run(__func__, Exactly(kChallengeLength, challenge, length),
+    return Run(__func__, Exactly(kAdminChallengeLength, challenge, length),
                [&] { require(Applet().get_challenge(challenge, length), Applet()); });
 }
 
 bool CMDWrapper::MS3DesResponseAuthenticate(const uint8_t* response, uint64_t length)
 {
     LogEntry(__func__, response, length);
-    return Run(__func__, Exactly(kChallengeLength, response, length), [&] {
+    return Run(__func__, Exactly(kAdminChallengeLength, response, length), [&] {
         // A response is good only once, and the start of a new session would use up its challenge.
         bool accepted = false;
         SendEvenInPlain([&] { accepted = Applet().ms_3des3_authenticate(response, length); });
@@ -52,7 +49,7 @@ bool CMDWrapper::MS3DesResponseAuthenticate(const uint8_t* response, uint64_t le
 bool CMDWrapper::MS3DesKeyAuthenticate(const uint8_t* key, uint64_t length)
 {
     LogEntry(__func__, key, length);
-    return Run(__func__, Exactly(kKeyLength, key, length), [&] {
+    return Run(__func__, Exactly(kAdminKeyLength, key, length), [&] {
         RestoreSecureChannel();
         require(Applet().ms_3des3_authenticate_key(key, length), Applet());
     });
@@ -61,7 +58,7 @@ bool CMDWrapper::MS3DesKeyAuthenticate(const uint8_t* key, uint64_t length)
 bool CMDWrapper::MS3DesKeyChange(const uint8_t* key, uint64_t length)
 {
     LogEntry(__func__, key, length);
-    return Run(__func__, Exactly(kKeyLength, key, length), [&] {
+    return Run(__func__, Exactly(kAdminKeyLength, key, length), [&] {
         RestoreSecureChannel();
         if (!MS3DesStatus())
             require(Applet().ms_3des3_authenticate_key(key, length), Applet());

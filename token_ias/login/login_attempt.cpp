@@ -127,8 +127,8 @@ void CLoginAttempt::showLoggedIn(CP11Session& session)
     login.updateTokenPinInfo();
     store.updateObjects(true);
 
-    // For C_InitPIN. A session PIN unblocks nothing, and would cost the real one a try.
-    if (isOfficerLogin() && !m_pin.empty() && !m_kind.isSessionPin) {
+    // For C_InitPIN. A session PIN or the administrator's key unblocks nothing, and would cost the real PIN a try.
+    if (isOfficerLogin() && !m_pin.empty() && !m_kind.isSessionPin && !m_kind.isEmulated) {
         const CSecureBytes encrypted = EncryptPin(m_pin.data(), m_pin.size());
         session.SetEncryptedPin(encrypted.data(), encrypted.size());
     }

@@ -1,0 +1,8 @@
+#include "editions/edition.h"
+
+const edition_card_identity kEditionCard = {
+    {0xA0, 0x00, 0x00, 0x00, 0x28, 0x80, 0x10, 0x44, 0x02, 0x00},
+    "Talvo+K Seal",
+    "RadovEdeRE",
+    "Talvo+KS",
+};

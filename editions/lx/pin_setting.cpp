@@ -1,0 +1,56 @@
+#include "editions/lx/pin_setting.h"
+
+#include "md/card_wrapper.h"
+#include "token/require.h"
+#include "token/session_rules.h"
+
+#include <iterator>
+
+bool HasDefaultPin(CMDWrapper& wrapper, unsigned long role)
+{
+    unsigned long roles = 0;
+    Require(wrapper.CardPinDefaultStateGet(&roles), CKR_DEVICE_ERROR);
+    return (roles & 1ul << role) != 0;
+}
+
+void NoteDefaultPin(CMDWrapper& wrapper, unsigned long role, bool isDefault)
+{
+    if (wrapper.CardPinDefaultStateSet(role, !isDefault))
+        return;
+    Require(wrapper.GetLastError() == kScardUnexpected, CKR_DEVICE_ERROR);
+    // A card without default PINs gives this error, but so does one that refuses the write. A wrong note would keep the
+    // holder from logging in, or pass a PIN that everybody can work out for a secret one.
+    Require(HasDefaultPin(wrapper, role) == isDefault, CKR_DEVICE_ERROR);
+}
+
+CSecureBytes MakeDefaultPin(CMDWrapper& wrapper, unsigned long role)
+{
+    uint8_t block[kIasPinBlock];
+    const CScopedWipe wipe(block, sizeof block);
+    Require(wrapper.CardPinDefaultConstruct(role, block), CKR_FUNCTION_FAILED);
+    return CSecureBytes(std::begin(block), std::end(block));
+}
+
+void LeaveDefaultPin(CMDWrapper& wrapper, unsigned long role)
+{
+    CCleanUp cleanUp;
+    cleanUp.Run([&] { NoteDefaultPin(wrapper, role, false); });
+    // To end secure messaging would select the applet again, with which some cards forget the administrator's key.
+    wrapper.DeauthenticateRolePin(role, false);
+    cleanUp.ReportFirstFailure();
+}
+
+void SetPinWithAdminKey(CMDWrapper& wrapper, unsigned long role, const CSecureBytes& pin, CK_RV otherFailure)
+{
+    if (wrapper.MS3DesUnblockRolePin(role, pin.data(), pin.size()))
+        return;
+    Require(wrapper.GetLastError() != CKR_FUNCTION_CANCELED, CKR_FUNCTION_CANCELED);
+    throw CP11Exception(wrapper.GetLastError() == kScardInvalidChv ? CKR_PIN_LEN_RANGE : otherFailure);
+}
+
+bool IsSettableWithAdminKey(CMDWrapper& wrapper, unsigned long role)
+{
+    bool isUnblockable = false;
+    Require(wrapper.IsRoleUnblockable(role, &isUnblockable), CKR_DEVICE_ERROR);
+    return isUnblockable;
+}
