@@ -65,7 +65,8 @@ bool CMDWrapper::DestroyContainer(uint8_t index)
 
         card_file_name extension;
         ConstructContainerFileName(index, extension);
-        require(DeleteFile(kP11Directory, extension), *this);
+        if (!DeleteFile(kP11Directory, extension)) // a card gets the directory only with its first file
+            throw c_ias_exception(m_lastError == kScardDirNotFound ? kScardFileNotFound : m_lastError);
     });
 }
 

@@ -247,6 +247,18 @@ TEST(ContainerKeys, AreDestroyedWithTheirExtensionFile)
     EXPECT_EQ(kErrorNotFound, on.errorOf(on.wrapper().DestroyContainer(16)));
 }
 
+TEST(ContainerKeys, AreDestroyedOnACardWithoutTheDirectoryOfExtensionFiles)
+{
+    FilledCard on;
+    ASSERT_EQ(0u, on.import(EcTestKey(256)));
+    ASSERT_EQ(0u, on.import(EcTestKey(256)));
+    ASSERT_TRUE(on.wrapper().DeleteDirectory(kP11Directory));
+
+    EXPECT_EQ(0u, on.destroy(0));
+    EXPECT_TRUE(on.wrapper().DestroyAllContainers());
+    EXPECT_EQ(Bytes(2 * kMapRecordSize), on.read(kMscpDirectory, kContainerMapFile));
+}
+
 TEST(ContainerKeys, AreAllDestroyedWithTheirCertificatesAndRecords)
 {
     FilledCard on;
