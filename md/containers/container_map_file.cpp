@@ -3,6 +3,7 @@
 #include "common/log/log.h"
 #include "md/card_wrapper.h"
 #include "md/container_map.h"
+#include "md/containers/key_slot.h"
 
 namespace {
 
@@ -16,6 +17,18 @@ void MakeRoomFor(uint8_t index, CBuffer& content)
     if (content.GetLength() < needed) {
         const std::vector<uint8_t> zeros(needed - content.GetLength());
         require(content.Append(zeros.data(), zeros.size()), kScardNoMemory);
+    }
+}
+
+/// A map that replaces a lost one needs a record for each container with a key, or that could not be destroyed.
+void MakeRoomForExistingKeys(c_ias_card& card, CBuffer& content)
+{
+    int cursor = -1;
+    while (const c_ias_key_info* slot = ProvideKeySlots(card).next(cursor)) {
+        uint8_t index = 0;
+        uint8_t flags = 0;
+        if (card.key_map_item_find(slot, &index, &flags))
+            MakeRoomFor(index, content);
     }
 }
 
@@ -64,6 +77,7 @@ bool CMDWrapper::CMapCreateContainer(const MD_CONTAINER_INFO* container)
         const bool exists = ExistFile(kMscpDirectory, kContainerMapFile) && ReadContainerMap(content);
         EnterContainer(*container, content);
         if (!exists) {
+            MakeRoomForExistingKeys(*m_card, content);
             require(UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), *this);
             require(
                 CreateFile(kMscpDirectory, kContainerMapFile, content.GetLength(), MD_FILE_EVERYONE_READ_USER_WRITE),

@@ -99,6 +99,19 @@ TEST(FreeContainer, LosesNoKeyToAZeroedContainerMap)
         EXPECT_TRUE(on.signsWith(index, keys[index])) << +index;
 }
 
+TEST(ContainerMapFile, ComesBackWithARecordForEveryKeyAfterItWasLost)
+{
+    FilledCard on;
+    ASSERT_EQ(0u, on.import(EcTestKey(256)));
+    ASSERT_EQ(0u, on.import(EcTestKey(256)));
+    ASSERT_EQ(0u, on.destroy(0));
+    ASSERT_TRUE(on.wrapper().DeleteFile(kMscpDirectory, kContainerMapFile));
+
+    ASSERT_EQ(0u, on.import(EcTestKey(256)));
+    EXPECT_EQ(0, on.made.containerIndex);
+    EXPECT_EQ(0u, on.destroy(1));
+}
+
 TEST(ContainerMapFile, GrowsByFreeRecordsAndNeverShrinks)
 {
     FilledCard on;
