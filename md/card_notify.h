@@ -8,6 +8,14 @@
 
 class c_ias_card;
 
+/// The base of records that carry a value between an operation and a derived hook class.
+struct CMDNotifyParam
+{
+    virtual ~CMDNotifyParam() = default;
+
+    unsigned long value = 0;
+};
+
 /// A Begin hook that returns false ends its operation with the hook's last error. An End hook receives the result code,
 /// 0 for success. The hooks of this class let everything pass.
 class CMDNotify
