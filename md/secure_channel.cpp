@@ -5,7 +5,6 @@
 
 namespace {
 
-constexpr uint8_t kUsualKeySet = 1;
 constexpr uint8_t kRepairKeySet = 2;
 constexpr uint8_t kRepairEnvironment = 12; // only cards that have it can be repaired
 constexpr uint8_t kDiversifiedKeys = 1;
@@ -42,10 +41,10 @@ void CMDWrapper::PrepareSecureChannel(CMDNotify* notify)
         require(applet.secure_messaging_status(&running), applet);
         if (running)
             return;
-        if (!applet.mutual_authenticate(kUsualKeySet)) {
+        if (!applet.mutual_authenticate(kIasUsualKeySet)) {
             const unsigned long refusal = applet.get_last_error();
             require(refusal == kScardWrongChv && CorrectMutualAuth(), refusal);
-            require(applet.mutual_authenticate(kUsualKeySet), applet);
+            require(applet.mutual_authenticate(kIasUsualKeySet), applet);
         }
         LogPrint(LOG_INFO, "********** SM activated **********\n");
         provider->set_flags(kSmOn);
@@ -126,7 +125,7 @@ void CMDWrapper::RewriteStaticKeys()
 
     c_ias_applet_key_aes keys;
     require(
-        keys.set_byte(kObjectReference, kUsualKeySet) &&
+        keys.set_byte(kObjectReference, kIasUsualKeySet) &&
             keys.set_bytes(kAesMacKey, deployment::kCardMacKey, sizeof deployment::kCardMacKey) &&
             keys.set_bytes(kAesEncryptionKey, deployment::kCardEncryptionKey, sizeof deployment::kCardEncryptionKey),
         kNteFail);

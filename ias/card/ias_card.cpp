@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr int kKeySet = 1;
-
 constexpr uint64_t kCardCfSize = 6;
 constexpr uint64_t kFilesCounter = 4; // where it stands there, little-endian
 
@@ -23,7 +21,7 @@ public:
         bool runs = false;
         if (m_applet.secure_messaging_status(&runs) && runs)
             return;
-        require(m_applet.mutual_authenticate(kKeySet), m_applet);
+        require(m_applet.mutual_authenticate(kIasUsualKeySet), m_applet);
         m_applet.get_sm_provider()->set_flags(kSmOn);
     }
 

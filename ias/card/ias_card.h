@@ -39,6 +39,9 @@ constexpr uint64_t kPinDefaultAdmin = 2;
 
 constexpr size_t kIasPinBlock = 16;
 
+/// The static keys that secure messaging begins with, unless the card has to be repaired.
+constexpr uint8_t kIasUsualKeySet = 1;
+
 /// Operations return true on success; otherwise get_last_error tells why. One thread at a time. Hold a transaction over
 /// several of them: what was read in it is not read again, as nobody else can change it meanwhile.
 class c_ias_card final

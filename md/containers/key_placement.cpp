@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr int kStaticKeySet = 1;
-
 void CheckKeyArguments(uint32_t operation, const void* key)
 {
     if (operation != MD_KEY_GENERATE && operation != MD_KEY_IMPORT)
@@ -59,7 +57,7 @@ void CKeyPlacement::RunGeneration(const std::function<void()>& steps)
 void CKeyPlacement::AuthenticateWithStaticKeys()
 {
     m_applet.get_sm_provider()->switch_off();
-    require(m_applet.mutual_authenticate(kStaticKeySet), m_applet);
+    require(m_applet.mutual_authenticate(kIasUsualKeySet), m_applet);
 }
 
 bool CKeyPlacement::GenerateKeyPair(const c_ias_applet_key& key)

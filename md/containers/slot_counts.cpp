@@ -3,6 +3,7 @@
 #include "md/card_wrapper.h"
 #include "md/containers/key_slot.h"
 #include "md/files/file_path.h"
+#include "md/optional_output.h"
 
 #include <algorithm>
 
@@ -24,13 +25,6 @@ const key_algorithm& RequireAlgorithm(const char* name)
         if (name != nullptr && strcmp(name, algorithm.name) == 0)
             return algorithm;
     throw c_ias_exception(kScardInvalidParameter);
-}
-
-template <typename Value>
-void Tell(Value* output, uint32_t value)
-{
-    if (output != nullptr)
-        *output = value;
 }
 
 struct slot_count

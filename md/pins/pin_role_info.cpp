@@ -1,6 +1,7 @@
 /// What the card tells about the PIN of a role.
 #include "common/log/log.h"
 #include "md/card_wrapper.h"
+#include "md/optional_output.h"
 #include "md/pins/pin_block.h"
 #include "md/pins/pin_status.h"
 
@@ -8,13 +9,6 @@ namespace {
 
 constexpr uint8_t kUsualMaxTries = 3; // of the user's and the administrator's PIN, when the card names none
 constexpr uint8_t kUnknownLength = 0xFF;
-
-template <typename T, typename Value>
-void Tell(T* output, Value value)
-{
-    if (output != nullptr)
-        *output = static_cast<T>(value);
-}
 
 uint8_t GetChangedFlag(uint8_t reference, const c_ias_applet_pin& pin)
 {
@@ -34,11 +28,9 @@ uint8_t GetMaxTries(unsigned long role, const c_ias_applet_pin& pin)
     return *maxTries;
 }
 
+/// Only for cards that use default PINs.
 bool HasDefaultValue(c_ias_card& card, unsigned long role)
 {
-    uint8_t inUse = 0;
-    if (!card.get_value_byte(kCardDefaultPins, &inUse) || inUse != 1)
-        return false;
     uint64_t state = 0;
     require(card.pin_default_state_read(&state), kScardUnexpected);
     return (role == ROLE_USER && (state & kPinDefaultUser)) || (role == ROLE_ADMIN && (state & kPinDefaultAdmin));
@@ -68,7 +60,7 @@ bool CMDWrapper::IsRolePinInitialized(unsigned long role, bool* initialized)
         const std::optional<uint8_t> usageCounter = GetPinValue(pin, kPinUsageCounter);
         require(usageCounter.has_value(), kErrorNotFound);
         Tell(initialized, *usageCounter != 0); // stands when the state of the default PINs can't be read
-        if (*usageCounter != 0 && HasDefaultValue(*m_card, role))
+        if (*usageCounter != 0 && UsesDefaultPins() && HasDefaultValue(*m_card, role))
             Tell(initialized, false);
     });
 }
