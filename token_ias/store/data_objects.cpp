@@ -98,6 +98,7 @@ void CDataObjects::loadDataObject(const std::string& name)
         if (!Decode(content, name, *object))
             return;
     } else if (wrapper.GetLastError() == kScardSecurityViolation) {
+        object->SetBool(CKA_TOKEN, CK_TRUE);
         object->SetBool(CKA_PRIVATE, CK_TRUE);
     } else {
         LogPrint(LOG_ERROR, kReadFailed, name.c_str());

@@ -19,12 +19,15 @@ struct store_file
     const char* functions; // how their names begin
     int (*init)(const void* data, uint64_t length, store** result);
     int (*build)(const store* source, uint8_t* output, uint64_t* size);
+    /// A change can keep its size. It is then written in place, and an interruption leaves no zeros to tell it by.
+    bool isChangedInPlace;
 };
 
 constexpr store_file<asn_msroots_store_ptr> kCertificateFile = {kMscpDirectory, "asn_msroots_store",
-                                                                asn_msroots_store_init, asn_msroots_store_build};
-constexpr store_file<asn_msroots_attribute_store_ptr> kAttributeFile = {
-    kP11Directory, "asn_msroots_attribute_store", asn_msroots_attribute_store_init, asn_msroots_attribute_store_build};
+                                                                asn_msroots_store_init, asn_msroots_store_build, false};
+constexpr store_file<asn_msroots_attribute_store_ptr> kAttributeFile = {kP11Directory, "asn_msroots_attribute_store",
+                                                                        asn_msroots_attribute_store_init,
+                                                                        asn_msroots_attribute_store_build, true};
 
 bool IsListed(CMDWrapper& wrapper, const char* directory, const char* name)
 {
@@ -60,7 +63,8 @@ Owner Read(CMDWrapper& wrapper, const store_file<Owner>& file, const char* name,
         if (Owner store = Parse(file, content))
             return store;
 
-    Require(use == EStoreUse::Show || IsLastPieceUnwritten(content), CKR_GENERAL_ERROR);
+    const bool isUnfinished = IsLastPieceUnwritten(content) || (file.isChangedInPlace && state == EFileState::Damaged);
+    Require(use == EStoreUse::Show || isUnfinished, CKR_GENERAL_ERROR);
     LogPrint(LOG_ERROR, "File (%s/%s) is damaged and counts as empty.\n", file.directory, name);
     Owner empty = Parse(file, CBuffer());
     Require(empty != nullptr, CKR_HOST_MEMORY);

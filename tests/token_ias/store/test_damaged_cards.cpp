@@ -114,6 +114,7 @@ TEST(DamagedCard, APrivateDataObjectWithoutContentCanBeDestroyed)
     files.spoil(kP11Directory, "data00", 0, 0);
     files.insertInto(module);
     const Session session = module.openAsUser();
+    EXPECT_EQ(2u, session.find({{CKA_CLASS, CKO_DATA}, {CKA_TOKEN, true}}).size());
     EXPECT_EQ(CKR_OK, session.destroy(session.findOne(CKO_DATA, "")));
     EXPECT_EQ(0u, CardFiles(module).list(kP11Directory).count("data00"));
 }
@@ -186,6 +187,20 @@ TEST(DamagedCard, AStoreIsWrittenAnewOnlyWhenItsLastWriteWasNotFinished)
             EXPECT_EQ(row.expected == CKR_OK ? Names{"certificate new"} : Names{},
                       namesOf(expectSameAfterRestart(module, session)));
         }
+}
+
+// A file that keeps its size is overwritten in place, so an interruption leaves a new beginning and an old end.
+TEST(DamagedCard, AttributesThatDoNotDecompressDoNotFreezeTheirStore)
+{
+    TestModule module;
+    fill(module);
+    CardFiles files(module);
+    files.spoil(kP11Directory, "msroots", 20, 0x55);
+    files.insertInto(module);
+
+    const Session session = module.openAsUser();
+    EXPECT_EQ(CKR_OK, session.set(session.findOne(CKO_CERTIFICATE, ""), {{CKA_LABEL, "again"}}));
+    EXPECT_EQ(1u, namesOf(expectSameAfterRestart(module, session)).count("certificate again"));
 }
 
 TEST(ForeignCard, AKeyWithoutAFileIsDescribedByTheCardAndItsCertificate)
