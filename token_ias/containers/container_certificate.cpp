@@ -48,18 +48,33 @@ bool DeleteFile(CMDWrapper& wrapper, const CKeyContainer& container)
     return false;
 }
 
-void MarkAsDefault(CMDWrapper& wrapper, uint8_t index)
+/// False when the map has no valid record with this index, or is not there at all.
+bool ReadMapWithRecord(CMDWrapper& wrapper, uint8_t index, CBuffer& file)
 {
-    LogPrint(LOG_INFO, "Setting default container %i.\n", index);
-    CBuffer file;
-    CMapRecordWrapper map;
-    Require(wrapper.ReadFile(kMscpDirectory, kContainerMapFile, &file) &&
-                map.Attach(file.GetData(), file.GetLength()) && map.ModifyByIndex(index, nullptr, CMAP_SET_DEFAULT) &&
-                wrapper.WriteFile(kMscpDirectory, kContainerMapFile, file.GetData(), file.GetLength()),
-            CKR_DEVICE_ERROR);
+    if (!wrapper.ReadFile(kMscpDirectory, kContainerMapFile, &file)) {
+        Require(wrapper.GetLastError() == kScardFileNotFound, CKR_DEVICE_ERROR);
+        return false;
+    }
+    MD_CMAP_RECORD_INFO record;
+    return CMapRecordWrapper(file.GetData(), file.GetLength()).GetByIndex(index, &record) && record.isValid;
 }
 
 } // namespace
+
+void CContainers::markAsDefault(CKeyContainer& container)
+{
+    const uint8_t index = container.GetIndex();
+    LogPrint(LOG_INFO, "Setting default container %i.\n", index);
+    CMDWrapper wrapper = m_card.MakeWrapper();
+    CBuffer file;
+    if (!ReadMapWithRecord(wrapper, index, file)) { // an interruption while the map grows loses its records
+        restoreMapRecord(container);
+        Require(ReadMapWithRecord(wrapper, index, file), CKR_DEVICE_ERROR);
+    }
+    Require(CMapRecordWrapper(file.GetData(), file.GetLength()).ModifyByIndex(index, nullptr, CMAP_SET_DEFAULT) &&
+                wrapper.WriteFile(kMscpDirectory, kContainerMapFile, file.GetData(), file.GetLength()),
+            CKR_DEVICE_ERROR);
+}
 
 void CContainers::writeContainerCertificate(CKeyContainer& container, std::unique_ptr<CP11Certificate> certificate,
                                             bool makeDefault)
@@ -72,7 +87,7 @@ void CContainers::writeContainerCertificate(CKeyContainer& container, std::uniqu
         [&] {
             writeContainerExtData(container);
             if (makeDefault)
-                MarkAsDefault(wrapper, container.GetIndex());
+                markAsDefault(container);
         },
         [&](CK_RV) {
             container.ReplaceCertificate(nullptr);

@@ -14,16 +14,6 @@
 
 namespace {
 
-std::vector<MD_CONTAINER_INFO> ReadKeySlots(const CCardAccess& card)
-{
-    CMDWrapper wrapper = card.MakeWrapper();
-    uint64_t count = 0;
-    Require(wrapper.GetContainersInfo(nullptr, &count), CKR_DEVICE_ERROR);
-    std::vector<MD_CONTAINER_INFO> slots(count);
-    Require(wrapper.GetContainersInfo(slots.data(), &count), CKR_DEVICE_ERROR);
-    return slots;
-}
-
 /// An empty container for this key, with a new name.
 std::unique_ptr<CKeyContainer> MakeWaitingContainer(const CP11Token& token, const CP11Object& key)
 {
@@ -41,10 +31,20 @@ std::unique_ptr<CKeyContainer> MakeWaitingContainer(const CP11Token& token, cons
 
 } // namespace
 
+std::vector<MD_CONTAINER_INFO> CContainers::readKeySlots() const
+{
+    CMDWrapper wrapper = m_card.MakeWrapper();
+    uint64_t count = 0;
+    Require(wrapper.GetContainersInfo(nullptr, &count), CKR_DEVICE_ERROR);
+    std::vector<MD_CONTAINER_INFO> slots(count);
+    Require(wrapper.GetContainersInfo(slots.data(), &count), CKR_DEVICE_ERROR);
+    return slots;
+}
+
 void CContainers::initContainers()
 {
     CMethodFrame(kIasDialect, __func__).Run([&] {
-        for (const MD_CONTAINER_INFO& info : ReadKeySlots(m_card)) {
+        for (const MD_CONTAINER_INFO& info : readKeySlots()) {
             if (!info.isValid)
                 continue;
             if (std::unique_ptr<CKeyContainer> container = createContainer(info))

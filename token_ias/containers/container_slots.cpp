@@ -5,9 +5,11 @@
 #include "token_ias/card/card_access.h"
 #include "token_ias/containers/card_public_key.h"
 #include "token_ias/containers/containers.h"
+#include "token_ias/containers/member_attributes.h"
 #include "token_ias/ias_dialect.h"
 #include "token_ias/variant/container_rules.h"
 
+#include <cstdio>
 #include <cstring>
 
 namespace {
@@ -27,6 +29,13 @@ MD_CONTAINER_INFO MakeRequest(CK_ULONG type, CK_ULONG keyBits, bool generate)
     request.mayGenerate = generate;
     request.mayImport = !generate;
     return request;
+}
+
+void GiveNewName(const CP11Token& token, MD_CONTAINER_INFO& slot)
+{
+    char name[kNewContainerNameSize];
+    CMDWrapper::ConstructContainerName(token.GetString(TOKEN_A_SERIAL_NUMBER), name);
+    memcpy(slot.name, name, sizeof name);
 }
 
 std::unique_ptr<CKeyContainer> Describe(CK_ULONG type, const MD_CONTAINER_INFO& slot)
@@ -51,9 +60,7 @@ CKeyContainer& CContainers::createTokenContainer(CK_ULONG type, CK_ULONG keyBits
         if (!wrapper.GetFreeContainer(&slot))
             throw CP11Exception(wrapper.GetLastError() == kScardNoKeyContainer ? CKR_DEVICE_MEMORY : CKR_DEVICE_ERROR);
         adjustSlotUsage(type, slot);
-        char name[kNewContainerNameSize];
-        CMDWrapper::ConstructContainerName(m_token.GetString(TOKEN_A_SERIAL_NUMBER), name);
-        memcpy(slot.name, name, sizeof name);
+        GiveNewName(m_token, slot);
 
         std::unique_ptr<CKeyContainer> container = Describe(type, slot);
         Require(wrapper.CMapCreateContainer(&slot), CKR_DEVICE_ERROR);
@@ -64,6 +71,21 @@ CKeyContainer& CContainers::createTokenContainer(CK_ULONG type, CK_ULONG keyBits
         return m_list.emplace_back(std::move(container)).get();
     };
     return *CMethodFrame(kIasDialect, __func__, type, keyBits, CK_ULONG{generate}).Run(work, LOG_LEAVE);
+}
+
+void CContainers::restoreMapRecord(CKeyContainer& container)
+{
+    for (MD_CONTAINER_INFO& slot : readKeySlots()) {
+        if (!slot.isValid || slot.containerIndex != container.GetIndex())
+            continue;
+        LogPrint(LOG_WARNING, "Container %d has no record in the container map.\n", slot.containerIndex);
+        snprintf(slot.name, sizeof slot.name, "%s", GetText(container, CKA_CONTAINER_LABEL));
+        if (slot.name[0] == 0)
+            GiveNewName(m_token, slot);
+        Require(m_card.MakeWrapper().CMapCreateContainer(&slot), CKR_DEVICE_ERROR);
+        (void)m_card.ReadCacheFile(kAllCacheCounters);
+        container.SetString(CKA_CONTAINER_LABEL, slot.name);
+    }
 }
 
 void CContainers::destroyTokenContainer(CKeyContainer& container)

@@ -88,9 +88,13 @@ public:
     [[nodiscard]] std::unique_ptr<CP11Certificate> deleteContainerCertificate(CKeyContainer& container);
 
 private:
+    std::vector<MD_CONTAINER_INFO> readKeySlots() const;
     /// Null when the card's container can't be read.
     std::unique_ptr<CKeyContainer> createContainer(const MD_CONTAINER_INFO& info);
     void readContainerExtData(CKeyContainer& container);
+    void markAsDefault(CKeyContainer& container);
+    /// Enters the container in the container map again, under a new name if it has lost its own.
+    void restoreMapRecord(CKeyContainer& container);
 
     CP11CardToken& m_token;
     CCardAccess& m_card;

@@ -30,6 +30,17 @@ std::unique_ptr<CP11PrivateKey> CKeyContainer::ReplacePrivateKey(std::unique_ptr
     return std::exchange(m_ownPrivateKey, std::move(key));
 }
 
+std::unique_ptr<CP11PublicKey> CKeyContainer::DetachPublicKey()
+{
+    m_detachedHandle = GetPublicKey()->GetHandle();
+    return ReplacePublicKey(nullptr);
+}
+
+bool CKeyContainer::HasDetached(const CP11Object& publicKey) const
+{
+    return GetPublicKey() == nullptr && m_detachedHandle == publicKey.GetHandle();
+}
+
 std::vector<CP11Object*> CKeyContainer::GetMembers() const
 {
     std::vector<CP11Object*> members = {GetCertificate(), GetPrivateKey(), GetPublicKey()};

@@ -20,6 +20,11 @@ public:
     std::unique_ptr<CP11PublicKey> ReplacePublicKey(std::unique_ptr<CP11PublicKey> key);
     std::unique_ptr<CP11PrivateKey> ReplacePrivateKey(std::unique_ptr<CP11PrivateKey> key);
 
+    /// Takes the public key out, and remembers its handle: the card still has it in this container.
+    [[nodiscard]] std::unique_ptr<CP11PublicKey> DetachPublicKey();
+    /// Whether this key was detached, and no other has come in its place.
+    [[nodiscard]] bool HasDetached(const CP11Object& publicKey) const;
+
     /// Those that it has, in the order in which sessions find them: certificate, private key, public key.
     [[nodiscard]] std::vector<CP11Object*> GetMembers() const;
 
@@ -46,5 +51,6 @@ private:
     std::unique_ptr<CP11PublicKey> m_ownPublicKey;
     std::unique_ptr<CP11PrivateKey> m_ownPrivateKey;
     std::vector<uint8_t> m_publicValue; // without leading zeros
+    CK_OBJECT_HANDLE m_detachedHandle = CK_INVALID_HANDLE;
     bool m_isSuperseded = false;
 };

@@ -92,7 +92,8 @@ private:
 
     void destroyTokenObject(CP11Object& object, EEmptyContainer empty = EEmptyContainer::Remove);
     void destroyContainerMember(CP11Object& object, EEmptyContainer empty);
-    void hideKey(CP11Object& key, CKeyContainer& container);
+    void hideKey(CP11Object& key, CKeyContainer& container, const CKeyContainer* paired);
+    void hideDetachedKey(CP11Object& publicKey);
 
     CP11CardToken& m_token;
     CCardAccess& m_card;

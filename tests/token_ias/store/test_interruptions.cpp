@@ -12,6 +12,7 @@ struct Operation
     std::function<CK_RV(const Session&)> run;
     /// The label of the objects that it is about. They may be lost, or lose their attributes.
     const char* label = kNew;
+    bool keepsRsaKey = true;
 };
 
 void PrintTo(const Operation& operation, std::ostream* out) { *out << operation.name; }
@@ -69,7 +70,7 @@ std::vector<Operation> operations()
          kRsaKey},
         {"ReplaceCertificate",
          [](S s) { return s.create(TestKey::rsa(1).certificate(kRsaKey, CertificateKind::Logon)); }, kRsaKey},
-        {"DestroyContainer", [](S s) { return destroyAll(s, findOfRsaKey(s)); }, kRsaKey},
+        {"DestroyContainer", [](S s) { return destroyAll(s, findOfRsaKey(s)); }, kRsaKey, false},
         {"CreateData", [](S s) { return s.create(dataObject(kNew, noise(300), true)); }},
         {"ChangeData",
          [](S s) {
@@ -126,6 +127,10 @@ TEST_P(PulledCard, KeepsTheOtherObjectsAndAllowsAnotherAttempt)
         EXPECT_EQ(0u, module.tokenInfo().flags & (CKF_USER_PIN_FINAL_TRY | CKF_USER_PIN_LOCKED));
         const Session session = module.openAsUser();
         expectOthersIntact(session);
+        if (operation.keepsRsaKey) {
+            const CK_OBJECT_HANDLE key = findOfRsaKey(session, {{CKA_CLASS, CKO_PRIVATE_KEY}}).at(0);
+            EXPECT_EQ(CKR_OK, TestKey::rsa(1).checkSigning(session, key));
+        }
         EXPECT_EQ(CKR_OK, operation.run(session));
         EXPECT_EQ(CKR_OK, signWith(session, kEcKey));
         expectOthersIntact(expectSameAfterRestart(module, session));
@@ -148,4 +153,35 @@ TEST(PulledCardWithoutDirectory, AllowsAnotherAttempt)
         EXPECT_EQ(CKR_OK, create(session));
         expectSameAfterRestart(module, session);
     });
+}
+
+TEST(PulledCardWithALoneKey, LeavesNoKeyThatNobodyCanDestroy)
+{
+    TestModule module;
+    module.openAsUser().add(TestKey::rsa(1).privateKey(kRsaKey));
+    const auto destroy = [](const Session& session) { return destroyAll(session, findOfRsaKey(session)); };
+    std::set<std::string> checked;
+    sweep(module, CardFault::Remove, kAnyIns, destroy, [&](const Session&, CK_RV) {
+        if (!checked.insert(module.card().save()).second)
+            return;
+        reinsert(module);
+        EXPECT_EQ(CKR_OK, destroy(module.openAsUser()));
+        EXPECT_EQ(0u, CardFiles(module).countKeys());
+    });
+}
+
+TEST(PulledCardWhileTheContainerMapGrows, StillTakesALogonCertificate)
+{
+    TestModule module(withKeys());
+    const auto generate = [](const Session& session) { return session.generateEc("secp224r1").code; };
+    const Attributes certificate = TestKey::rsa(1).certificate(kRsaKey, CertificateKind::Logon);
+    for (const uint8_t instruction : {kCreateFile, kUpdateBinary}) {
+        const std::string sound = module.card().save();
+        sweep(module, CardFault::Remove, instruction, generate, [&](const Session&, CK_RV) {
+            reinsert(module);
+            EXPECT_EQ(CKR_OK, module.openAsUser().create(certificate));
+            EXPECT_EQ(kContainerValid | kContainerDefault, CardFiles(module).containerFlags().at(0));
+        });
+        module.insertCard(std::make_shared<RecordedCard>(editionProfile(), sound));
+    }
 }

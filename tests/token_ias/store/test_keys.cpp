@@ -256,6 +256,24 @@ TEST(StoredKeys, ADestroyedKeyStaysHiddenInAContainerThatLasts)
     }
 }
 
+TEST(StoredKeys, APublicKeyThatIsDestroyedAfterItsPrivateKeyStaysAway)
+{
+    for (const char* label : {kRsaKey, kEcKey}) {
+        TestModule module(withKeys());
+        Session session = module.openAsUser();
+        EXPECT_EQ(CKR_OK, session.destroy(session.findOne(CKO_PRIVATE_KEY, label)));
+        const CK_OBJECT_HANDLE publicKey = session.findOne(CKO_PUBLIC_KEY, label);
+        module.card().fault(CardFault::Status, 1, kReadBinary, kMemoryFailure);
+        EXPECT_EQ(CKR_DEVICE_ERROR, session.destroy(publicKey));
+        EXPECT_EQ(CKR_OK, session.destroy(publicKey));
+
+        session = expectSameAfterRestart(module, session);
+        EXPECT_EQ(1u, session.find({{CKA_LABEL, label}}).size());
+        EXPECT_EQ(CKR_OK, session.destroy(session.findOne(CKO_CERTIFICATE, label)));
+        EXPECT_EQ(2u, CardFiles(module).countKeys());
+    }
+}
+
 TEST(StoredKeys, AKeyThatComesAgainCostsNoCertificate)
 {
     for (const TestKey& key : {TestKey::rsa(1), TestKey::newEc()}) {
