@@ -293,33 +293,41 @@ CP11Token* CP11Manager::GetToken(CK_SLOT_ID slotID) const
 
 void CP11Manager::BeginShareData()
 {
+    LogEnter("CP11Manager::BeginShareData()\n");
     // A program that calls without a pause would keep news of cards out. Not for long: the caller may hold the lock.
     for (int i = 0; i < kLongestStepAside && m_waitingEvents > 0; ++i)
         usleep(1000);
     m_mutex.Lock();
     LogPrint(LOG_DEBUG, "### CP11Manager LOCKED ###\n");
+    LogLeave("CP11Manager::BeginShareData( )\n");
 }
 
 void CP11Manager::EndSharedData()
 {
+    LogEnter("CP11Manager::EndSharedData()\n");
     m_mutex.Unlock();
     LogPrint(LOG_DEBUG, "### CP11Manager UNLOCKED ###\n");
+    LogLeave("CP11Manager::EndSharedData( )\n");
 }
 
 CP11Slot* CP11Manager::getSlot(CK_SLOT_ID slotID) const
 {
-    for (CP11Slot* slot : m_slots)
-        if (slot->GetULong(SLOT_A_ID) == slotID)
-            return slot;
-    return nullptr;
+    return CLogFrame("CP11Manager::getSlot", "0x%.8lx", slotID).Run([&]() -> CP11Slot* {
+        for (CP11Slot* slot : m_slots)
+            if (slot->GetULong(SLOT_A_ID) == slotID)
+                return slot;
+        return nullptr;
+    });
 }
 
 CP11Slot* CP11Manager::getSlot(const char* readerName) const
 {
-    for (CP11Slot* slot : m_slots)
-        if (strcmp(slot->GetString(SLOT_A_NAME), readerName) == 0)
-            return slot;
-    return nullptr;
+    return CLogFrame("CP11Manager::getSlot", "%s", readerName).Run([&]() -> CP11Slot* {
+        for (CP11Slot* slot : m_slots)
+            if (strcmp(slot->GetString(SLOT_A_NAME), readerName) == 0)
+                return slot;
+        return nullptr;
+    });
 }
 
 CP11Token* CP11Manager::FindToken(const CP11Slot* slot) const
@@ -332,14 +340,18 @@ CP11Token* CP11Manager::FindToken(const CP11Slot* slot) const
 
 void CP11Manager::freeTokens()
 {
-    for (CP11Token* token : m_tokens)
-        delete token;
-    m_tokens.RemoveAll();
+    CLogFrame("CP11Manager::freeTokens").Run([&] {
+        for (CP11Token* token : m_tokens)
+            delete token;
+        m_tokens.RemoveAll();
+    });
 }
 
 void CP11Manager::freeSlots()
 {
-    for (CP11Slot* slot : m_slots)
-        delete slot;
-    m_slots.RemoveAll();
+    CLogFrame("CP11Manager::freeSlots").Run([&] {
+        for (CP11Slot* slot : m_slots)
+            delete slot;
+        m_slots.RemoveAll();
+    });
 }

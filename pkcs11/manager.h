@@ -68,6 +68,8 @@ private:
 
     CP11Token* FindToken(const CP11Slot* slot) const;
     std::unique_ptr<CP11Token> detectToken(CP11Slot* slot);
+    /// Out of the list, but not deleted.
+    void removeToken(CP11Token* token);
     /// Lets go of every token of the slot; false when there was none.
     bool RemoveTokens(const CP11Slot& slot);
     void RemoveSlotsOf(const CChannel* channel);

@@ -58,6 +58,26 @@ void RunGuarded(const Work& work)
     }
 }
 
+/// The token of the first class that knows the card and can prepare it.
+std::unique_ptr<CP11Token> MakeKnownToken(CP11Slot* slot)
+{
+    if (slot == nullptr || slot->GetChannel() == nullptr)
+        return nullptr;
+    for (const token_maker* make = kTokenMakers; *make != nullptr; ++make) {
+        std::unique_ptr<CP11Token> token = (*make)(slot);
+        if (!token->IsKnown())
+            continue;
+        try {
+            token->Initialize();
+            return token;
+        } catch (const CP11Exception& e) {
+            LogPrint(LOG_EXCEPTION, "CP11Manager::detectToken( 0x%.8lx [ %s ] )\n", e.GetCode(),
+                     GetCkrName(e.GetCode()));
+        }
+    }
+    return nullptr;
+}
+
 } // namespace
 
 void CP11Manager::OnChannelEvent(const CChannelEvent& event)
@@ -167,11 +187,16 @@ void CP11Manager::HandleCardRemoved(CP11Slot& slot)
     MarkChanged(slot);
 }
 
+void CP11Manager::removeToken(CP11Token* token)
+{
+    CLogFrame("CP11Manager::removeToken", "%p", static_cast<void*>(token)).Run([&] { m_tokens.Remove(token); });
+}
+
 bool CP11Manager::RemoveTokens(const CP11Slot& slot)
 {
     bool removed = false;
     while (CP11Token* found = FindToken(&slot)) {
-        m_tokens.Remove(found);
+        removeToken(found);
         std::unique_ptr<CP11Token> token(found);
         RunGuarded([&] { token->Finalize(); });
         removed = true;
@@ -198,19 +223,10 @@ void CP11Manager::RemoveSlotsOf(const CChannel* channel)
 
 std::unique_ptr<CP11Token> CP11Manager::detectToken(CP11Slot* slot)
 {
-    if (slot == nullptr || slot->GetChannel() == nullptr)
-        return nullptr;
-    for (const token_maker* make = kTokenMakers; *make != nullptr; ++make) {
-        std::unique_ptr<CP11Token> token = (*make)(slot);
-        if (!token->IsKnown())
-            continue;
-        try {
-            token->Initialize();
-            return token;
-        } catch (const CP11Exception& e) {
-            LogPrint(LOG_EXCEPTION, "CP11Manager::detectToken( 0x%.8lx [ %s ] )\n", e.GetCode(),
-                     GetCkrName(e.GetCode()));
-        }
-    }
-    return nullptr;
+    std::unique_ptr<CP11Token> token;
+    CLogFrame("CP11Manager::detectToken", "%p", static_cast<void*>(slot)).Run([&] {
+        token = MakeKnownToken(slot);
+        return token.get();
+    });
+    return token;
 }

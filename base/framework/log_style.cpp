@@ -8,4 +8,7 @@ const log_style kLogStyle = {
     /*misnamesMethods=*/false,
     /*indentsFailedWait=*/true,
     /*searchTemplateLevel=*/LOG_INFO,
+    /*mechanismInfoLevel=*/LOG_DEBUG,
+    /*signedDataLevel=*/LOG_DEBUG,
+    /*indentsRefusedKeyParts=*/true,
 };

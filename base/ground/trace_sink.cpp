@@ -45,7 +45,7 @@ public:
 
     void Dump(uint64_t level, const void* data, size_t size) override
     {
-        if ((level & (LOG_DEBUG | LOG_DATA)) == 0)
+        if (Accepts(level))
             logDumpHex(data, static_cast<int32_t>(std::min<size_t>(size, INT32_MAX)));
     }
 

@@ -1,4 +1,4 @@
-#include "pkcs11/api/const_tables.h"
+#include "pkcs11/api/const_rows.h"
 
 #include <cstring>
 #include <iterator>
@@ -115,12 +115,9 @@ constexpr CAttributeEntry kAttributes[] = {
 
 } // namespace
 
-const CAttributeEntry* FindAttributeEntry(CK_ATTRIBUTE_TYPE type)
+const CAttributeEntry* FindAttributeRow(CK_ATTRIBUTE_TYPE type)
 {
-    for (const CAttributeEntry& row : kAttributes)
-        if (row.value == type)
-            return &row;
-    return nullptr;
+    return FindConstRow(kAttributes, std::size(kAttributes), type);
 }
 
 const CAttributeEntry* FindAttributeEntryByName(const char* name)

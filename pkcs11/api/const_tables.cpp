@@ -157,14 +157,6 @@ constexpr CConstantName kKeyTypes[] = {
 
 } // namespace
 
-const char* FindConstName(const CConstantName* rows, CK_ULONG count, CK_ULONG value)
-{
-    for (CK_ULONG i = 0; rows != nullptr && i < count; ++i)
-        if (rows[i].value == value)
-            return rows[i].name;
-    return nullptr;
-}
-
 CK_ULONG FindConstValue(const CConstantName* rows, CK_ULONG count, const char* name)
 {
     for (CK_ULONG i = 0; rows != nullptr && name != nullptr && i < count; ++i)

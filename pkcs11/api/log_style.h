@@ -10,6 +10,9 @@ struct log_style
     bool misnamesMethods;         // a few last lines name another method; see CLogFrame::ReturnsAs
     bool indentsFailedWait;       // the error line of C_WaitForSlotEvent stands inside the call
     uint64_t searchTemplateLevel; // at which a search dumps its template
+    uint64_t mechanismInfoLevel;  // at which CP11Token::GetMechanismInfo names the mechanism
+    uint64_t signedDataLevel;     // at which a token dumps what it is to sign
+    bool indentsRefusedKeyParts;  // the dump of a value that key generation refuses stands one step deeper
 };
 
 extern const log_style kLogStyle;

@@ -1,6 +1,7 @@
 #include "pkcs11/objects/container.h"
 
 #include "pkcs11/api/log_frame.h"
+#include "pkcs11/generation.h"
 #include "pkcs11/objects/attribute_codec.h"
 #include "pkcs11/objects/certificate_object.h"
 #include "pkcs11/objects/key_object.h"
@@ -101,7 +102,7 @@ void CP11Container::Decode(const asn_node* element, CP11Template* certificate, C
     const auto members = GetMembers();
     CP11Template* templates[] = {certificate, publicKey, privateKey};
     for (const asn_node* part = asn_node_child(element); part; part = asn_node_next(part)) {
-        if (asn_node_is_hex(part, "31"))
+        if (kPkcs11Generation.storesKeyLinks && asn_node_is_hex(part, "31"))
             DecodeKeyLink(part);
         else if (HasTag(part, part->tag) && part->tag >= CKO_CERTIFICATE && part->tag <= CKO_PRIVATE_KEY)
             DecodeMember(part, members[part->tag - CKO_CERTIFICATE], templates[part->tag - CKO_CERTIFICATE]);

@@ -1,5 +1,7 @@
 #include "pkcs11/objects/key_object.h"
 
+#include "pkcs11/generation.h"
+
 #include <cstring>
 
 namespace {
@@ -40,9 +42,6 @@ constexpr CP11AttributeRule kPrivateRules[] = {
     {CKA_ALWAYS_SENSITIVE, P11_FORM_BOOL, CK_TRUE, kInternal},
     {CKA_NEVER_EXTRACTABLE, P11_FORM_BOOL, CK_TRUE, kInternal},
     {CKA_WRAP_WITH_TRUSTED, P11_FORM_BOOL, CK_FALSE, kMade},
-    {CKA_ALWAYS_AUTHENTICATE, P11_FORM_BOOL, CK_FALSE, kMade, P11_RULE_ON_CARD},
-    {CKA_UNWRAP_TEMPLATE, P11_FORM_EMPTY, 0, kWrittenByAll},
-    {CKA_PRIVATE_KEY_ORIGIN_VERIFY_DATA, P11_FORM_BYTES, 0, kInternal, 0, "CKA_PRIVATE_KEY_ORIGIN_VERIFY_DATA"},
 };
 
 constexpr CP11AttributeRule kSecretRules[] = {
@@ -67,7 +66,7 @@ constexpr CP11AttributeRule kSecretRules[] = {
 
 const CP11Layer CP11Key::kLayer("CP11Key::CP11Key ", &CP11StorageObject::kLayer, kKeyRules);
 const CP11Layer CP11PublicKey::kLayer("CP11PublicKey::CP11PublicKey ", &CP11Key::kLayer, kPublicRules);
-const CP11Layer CP11PrivateKey::kLayer("CP11PrivateKey::CP11PrivateKey ", &CP11Key::kLayer, kPrivateRules);
+const CP11Layer CP11PrivateKey::kCommonLayer("CP11PrivateKey::CP11PrivateKey ", &CP11Key::kLayer, kPrivateRules);
 const CP11Layer CP11SecretKey::kLayer("CP11SecretKey::CP11SecretKey ", &CP11Key::kLayer, kSecretRules);
 
 CP11Key::CP11Key() { AddLayer(kLayer); }
@@ -80,6 +79,7 @@ CP11PublicKey::CP11PublicKey()
 
 CP11PrivateKey::CP11PrivateKey()
 {
+    AddLayer(kCommonLayer);
     AddLayer(kLayer);
     CP11Base::SetULong(CKA_CLASS, CKO_PRIVATE_KEY);
 }
@@ -129,7 +129,8 @@ void CP11PublicKey::Validate(EP11SetMode mode)
 void CP11PrivateKey::Validate(EP11SetMode mode)
 {
     RequireValid(GetULong(CKA_CLASS) == CKO_PRIVATE_KEY, CKA_CLASS, CKR_ATTRIBUTE_VALUE_INVALID);
-    RequireValid(GetBool(CKA_SENSITIVE) || !GetBool(CKA_TOKEN), CKA_SENSITIVE, CKR_ATTRIBUTE_VALUE_INVALID);
+    const bool mayBeReadable = kPkcs11Generation.allowsReadableSessionKeys && !GetBool(CKA_TOKEN);
+    RequireValid(GetBool(CKA_SENSITIVE) || mayBeReadable, CKA_SENSITIVE, CKR_ATTRIBUTE_VALUE_INVALID);
     if (mode != P11_SET_GENERATE) // who knows where the key was before
         CP11Base::SetBool(CKA_ALWAYS_SENSITIVE, CK_FALSE);
     CP11Key::Validate(mode);

@@ -40,6 +40,8 @@ protected:
     /// Gives a public key what it has in common with this one.
     void CopyPublicPart(CP11PublicKey& key) const;
 
+    /// The attributes that private keys have in every generation, and on top of them those of this generation.
+    static const CP11Layer kCommonLayer;
     static const CP11Layer kLayer;
 };
 

@@ -45,6 +45,8 @@ public:
     bool MatchTemplate(const CP11Template* attributes) const;
     bool MatchAttributes(const CK_ATTRIBUTE* attributes, CK_ULONG count) const;
     bool MatchAttribute(const CK_ATTRIBUTE* attribute) const;
+    /// The older generation's name for it.
+    bool CompareAttribute(const CK_ATTRIBUTE* attribute) const { return MatchAttribute(attribute); }
 
     void DumpAttributes() const;
 

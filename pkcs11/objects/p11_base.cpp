@@ -94,6 +94,17 @@ bool CP11Base::GetAttributeTypes(CK_ATTRIBUTE_TYPE* types, CK_ULONG* count) cons
 
 bool CP11Base::GetAttributeNames(char* buffer, CK_ULONG* length) const { return m_attributes.GetNames(buffer, length); }
 
+CK_ULONG CP11Base::GetAttributesSize(const CK_ATTRIBUTE_TYPE* types, CK_ULONG count) const
+{
+    if ((types == nullptr) != (count == 0))
+        throw CP11Exception(CKR_ATTRIBUTE_TYPE_INVALID);
+    CK_ULONG total = 0;
+    for (CK_ULONG i = 0; i < count; ++i)
+        if (const CAttribute* attribute = FindAttribute(types[i]))
+            total += attribute->GetSize();
+    return total;
+}
+
 void CP11Base::AddBool(CK_ATTRIBUTE_TYPE type, CK_BBOOL value, const char* name)
 {
     Add(m_attributes, [&](CAttribute& attribute) { return attribute.SetByte(type, value, name); });

@@ -45,6 +45,8 @@ public:
     bool GetAttributeTypes(CK_ATTRIBUTE_TYPE* types, CK_ULONG* count) const;
     /// Each name with its NUL, and one more NUL at the end.
     bool GetAttributeNames(char* buffer, CK_ULONG* length) const;
+    /// The sum of the value lengths of those listed types that are there.
+    CK_ULONG GetAttributesSize(const CK_ATTRIBUTE_TYPE* types, CK_ULONG count) const;
 
 protected:
     // For constructors; CKR_HOST_MEMORY when the attribute can't be made.

@@ -149,6 +149,15 @@ void CP11Session::DecryptCtxSet(std::unique_ptr<CKeyContext> context)
     Replace("CP11Session::DecryptCtxSet", m_decryptContext, std::move(context));
 }
 
+void CP11Session::SeedDataSet(const void* bytes, CK_ULONG length)
+{
+    CLogFrame("CP11Session::SeedDataSet", "%p,0x%.8lx", bytes, length).Run([&] {
+        auto* first = static_cast<const uint8_t*>(bytes);
+        if ((first == nullptr) == (length == 0))
+            m_seed = CSecureBytes(first, first + length);
+    });
+}
+
 void CP11Session::SetEncryptedPin(const void* bytes, CK_ULONG length)
 {
     if ((bytes == nullptr) != (length == 0))

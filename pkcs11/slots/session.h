@@ -66,6 +66,9 @@ public:
     void SetEncryptedPin(const void* bytes, CK_ULONG length);
     const uint8_t* GetEncryptedPin(CK_ULONG* length) const;
 
+    /// Keeps a copy of what an application gives as a seed. Null and 0 forget it; only one of them changes nothing.
+    void SeedDataSet(const void* bytes, CK_ULONG length);
+
     // --- keys in software
 
     static void WriteKeyToCtx(const CP11Base* key, CKeyContext* context);
@@ -91,5 +94,6 @@ private:
     std::unique_ptr<CKeyContext> m_verifyContext;
     std::unique_ptr<CKeyContext> m_encryptContext;
     std::unique_ptr<CKeyContext> m_decryptContext;
+    CSecureBytes m_seed;
     CSecureBytes m_encryptedPin;
 };

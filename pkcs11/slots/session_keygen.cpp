@@ -10,6 +10,8 @@
 #include "pkcs11/objects/secret_key_types.h"
 #include "pkcs11/slots/session.h"
 
+#include <optional>
+
 namespace {
 
 [[noreturn]] void ThrowLastError(const CKeyContext& context) { throw CP11Exception(context.GetLastError()); }
@@ -26,6 +28,14 @@ CSecureBytes ReadKeyAttribute(CKeyContext& context, uint64_t id)
     return value;
 }
 
+void DumpRefusedValue(const CP11Object& key, CK_ATTRIBUTE_TYPE type, const void* value, CK_ULONG length)
+{
+    std::optional<CLogIndent> deeper;
+    if (kLogStyle.indentsRefusedKeyParts)
+        deeper.emplace();
+    DumpAttributeValue(LOG_DATA, type, key.GetULong(CKA_CLASS), value, length);
+}
+
 /// Writes a generated value; a refusal is logged with what may be shown of it.
 void Store(CP11Object& key, CK_ATTRIBUTE_TYPE type, const CSecureBytes& value, const char* refusal,
            CK_RV code = CKR_GENERAL_ERROR)
@@ -39,7 +49,7 @@ void Store(CP11Object& key, CK_ATTRIBUTE_TYPE type, const CSecureBytes& value, c
     }
     if (IsLogging()) {
         LogPrint(LOG_ERROR, refusal, GetCkaName(type));
-        DumpAttributeValue(LOG_DATA, type, key.GetULong(CKA_CLASS), value.data(), value.size());
+        DumpRefusedValue(key, type, value.data(), value.size());
     }
     throw CP11Exception(thrown);
 }
@@ -78,7 +88,7 @@ void GenerateRsa(CP11Object& publicKey, CP11Object& privateKey)
     }
     if (!context.SetAttribute(RSA_A_PUBLIC_EXPONENT, exponent, length)) {
         LogPrint(LOG_ERROR, "Bad attribute value [ RSA_A_PUBLIC_EXPONENT ] :\n");
-        LogDump(LOG_DATA, exponent, length);
+        DumpRefusedValue(publicKey, CKA_PUBLIC_EXPONENT, exponent, length);
         ThrowLastError(context);
     }
 

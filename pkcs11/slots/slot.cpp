@@ -2,6 +2,7 @@
 
 #include "pkcs11/api/log_frame.h"
 #include "pkcs11/api/padded_text.h"
+#include "pkcs11/generation.h"
 #include "reader/channel.h"
 
 #include <string>
@@ -26,6 +27,12 @@ CP11Slot::CP11Slot(CChannel* channel) : m_channel(channel)
     });
 }
 
+CP11Slot::~CP11Slot()
+{
+    LogEnter("CP11Slot::~CP11Slot()\n");
+    LogLeave("CP11Slot::~CP11Slot( )\n");
+}
+
 void CP11Slot::GetInfo(CK_SLOT_INFO* pInfo) const
 {
     CLogFrame("CP11Slot::GetInfo", "%p", static_cast<void*>(pInfo)).ReturnsAs("CP11Token::GetInfo").Run([&] {
@@ -41,7 +48,7 @@ void CP11Slot::GetInfo(CK_SLOT_INFO* pInfo) const
         if (manufacturer == nullptr && name != nullptr && m_channel != nullptr &&
             strcmp(m_channel->GetName(), "PCSC") == 0) {
             firstWord.assign(name, strcspn(name, " "));
-            if (firstWord.size() <= sizeof pInfo->manufacturerID)
+            if (firstWord.size() <= kPkcs11Generation.longestMakerWord)
                 manufacturer = firstWord.c_str();
         }
         SetPaddedText(pInfo->manufacturerID, manufacturer);

@@ -32,6 +32,7 @@ class CP11Slot : public CP11Base
 public:
     /// The channel outlives the slot.
     explicit CP11Slot(CChannel* channel);
+    ~CP11Slot() override;
 
     CChannel* GetChannel() const { return m_channel; }
     void GetInfo(CK_SLOT_INFO* pInfo) const;

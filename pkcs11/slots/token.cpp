@@ -141,7 +141,7 @@ void CP11Token::GetMechanismInfo(CK_MECHANISM_TYPE type, CK_MECHANISM_INFO* pInf
 {
     CLogFrame("CP11Token::GetMechanismInfo", "0x%.8lx,%p", type, static_cast<void*>(pInfo)).Run([&] {
         if (IsLogging())
-            LogPrint(LOG_INFO, "Mechanism : %s\n", GetCkmName(type));
+            LogPrint(kLogStyle.mechanismInfoLevel, "Mechanism : %s\n", GetCkmName(type));
         if (pInfo == nullptr)
             throw CP11Exception(CKR_ARGUMENTS_BAD);
         *pInfo = {};

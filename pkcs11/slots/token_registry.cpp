@@ -1,6 +1,7 @@
 // The sessions and objects of a token.
 
 #include "pkcs11/api/log_frame.h"
+#include "pkcs11/generation.h"
 #include "pkcs11/slots/session.h"
 #include "pkcs11/slots/slot.h"
 #include "pkcs11/slots/token.h"
@@ -191,7 +192,7 @@ void CP11Token::updateSessionsState(CK_USER_TYPE userType)
             for (CP11Session* session : m_sessions)
                 if (!IsReadWrite(session)) {
                     LogPrint(LOG_ERROR, "Session(%p) is  READ ONLY!\n", static_cast<void*>(session));
-                    throw CP11Exception(CKR_SESSION_READ_ONLY_EXISTS);
+                    throw CP11Exception(kPkcs11Generation.readOnlySessionCode);
                 }
 
         for (CP11Session* session : m_sessions) {

@@ -8,4 +8,7 @@ const log_style kLogStyle = {
     /*misnamesMethods=*/true,
     /*indentsFailedWait=*/false,
     /*searchTemplateLevel=*/LOG_DEBUG,
+    /*mechanismInfoLevel=*/LOG_INFO,
+    /*signedDataLevel=*/LOG_DATA,
+    /*indentsRefusedKeyParts=*/false,
 };

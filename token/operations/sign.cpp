@@ -42,8 +42,8 @@ void CP11CardToken::SignUpdate(CK_SESSION_HANDLE hSession, CK_BYTE_PTR pPart, CK
     const auto step = [&](CP11Session& session) {
         RequireInput(pPart, ulPartLen);
         CKeyAsymetric& key = GetOpenSignature(session.SignCtxGet());
-        LogPrint(LOG_DATA, "Data :\n");
-        LogDump(LOG_DATA, pPart, ulPartLen);
+        LogPrint(kLogStyle.signedDataLevel, "Data :\n");
+        LogDump(kLogStyle.signedDataLevel, pPart, ulPartLen);
         RequireDone(key.Update(pPart, ulPartLen), key);
     };
     RunSignCall(*this, __func__, step, hSession, pPart, ulPartLen);
