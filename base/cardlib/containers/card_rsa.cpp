@@ -77,7 +77,7 @@ BKMD_RESULT RunAnsweredCommand(BKMD_CARD_DATA& card, const rsa_operation& operat
 BKMD_RESULT RunRound(BKMD_CARD_DATA& card, const rsa_operation& operation, const uint8_t* input, size_t length,
                      unsigned firstFlag, unsigned lastFlag)
 {
-    if (length <= kLongestUnsplitNumber)
+    if (length <= kLongestSecuredData)
         return RunAnsweredCommand(card, operation, firstFlag | lastFlag, {{input, length}});
 
     if (BKMD_RESULT result = Send(card, operation.GetHeader(kInTwoParts | firstFlag),

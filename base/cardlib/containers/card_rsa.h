@@ -16,10 +16,7 @@
 
 namespace cardlib {
 
-/// The longest data field that still fits a short APDU when it is enciphered and has a MAC.
-constexpr size_t kLongestUnsplitNumber = 239;
-
-// A longer number travels in two commands, each with an offset and a part number in front.
+// A number that is too long for one secured command travels in two, each with an offset and a part number in front.
 constexpr size_t kNumberPartLength = 128;
 constexpr uint8_t kFirstPartHead[] = {0x00, 0x00};
 constexpr uint8_t kSecondPartHead[] = {kNumberPartLength, 0x01};

@@ -25,7 +25,7 @@ struct blob_layout
     {}
 
     uint64_t GetLength() const { return sizeof(key_blob_header) + 2 * modulusLength + kHalfLengthNumbers * halfLength; }
-    bool SplitsModulus() const { return modulusLength > kLongestUnsplitNumber; }
+    bool SplitsModulus() const { return modulusLength > kLongestSecuredData; }
 
     const uint64_t modulusLength;
     const uint64_t halfLength;

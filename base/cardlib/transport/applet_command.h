@@ -25,6 +25,9 @@ constexpr unsigned kPlain = 0;
 constexpr unsigned kWithLe = 1;
 constexpr unsigned kSecured = 2;
 
+/// The longest data field that still fits a short APDU when it is enciphered and has a MAC.
+constexpr size_t kLongestSecuredData = 239;
+
 constexpr unsigned SecuredIf(bool secure) { return secure ? kSecured : kPlain; }
 
 /// Fills the command area with header, Lc and data; SCARD_E_INVALID_VALUE when that is no short APDU.

@@ -1,4 +1,6 @@
+#include "tests/card/test_keys.h"
 #include "base/cardlib/applet/device_object.h"
+#include "crypto/digest.h"
 #include "tests/base/cardlib/test_cards.h"
 
 namespace {
@@ -58,6 +60,20 @@ TEST(CreateContainer, CreatesNothingOnACardWhoseDeviceObjectWasChanged)
         EXPECT_EQ(untouched ? 0 : SCARD_E_UNEXPECTED, BKMD_CreateContainer(card, {})) << changed;
         EXPECT_EQ(untouched ? 1u : 0u, card.CountSent("B070"));
     }
+}
+
+TEST(CreateContainer, TakesTheIssuersSignatureWithSha1Too)
+{
+    // The tags 9, 3 and 9 are signed; 3 stands for the card's identifier.
+    const Bytes identifier = MakeNoise(8, 1), signedBytes = Hex("AABB") + identifier + Hex("AABB");
+    Bytes hash(20);
+    CSHA1(signedBytes.data(), signedBytes.size()).GetResult(hash.data(), DIGEST_FORMAT_RAW);
+    CardRsa issuer;
+    CardRandom random({});
+    ASSERT_TRUE(issuer.loadPrimes(Hex(test_keys::kEidIssuerPrime1), Hex(test_keys::kEidIssuerPrime2)));
+    const std::string signature = Text(issuer.signPkcs1(MBEDTLS_MD_SHA1, hash, random));
+    CScriptedCard card({Text(identifier) + "9000", "0000 090002AABB 040080" + signature + "010003090309 9000"});
+    EXPECT_EQ(kOk, BKMD_VerifyCardData(card));
 }
 
 TEST(ReadKeyInfo, WantsPartsOfTheRightLength)

@@ -157,10 +157,7 @@ TEST(StoredFile, EveryShortFileComesBackWhetherItWasCompressedOrNot)
             CCardBuffer bytes;
             ASSERT_EQ(kOk, cardlib::PackFile(card, compressed, data.data(), data.size(), bytes));
             ASSERT_EQ(kOk, cardlib::UnpackFile(card, true, data.size(), bytes)) << Text(data);
-            // One checksum in 256 fits wrong data.
-            if (compressed || seed < 256) {
-                EXPECT_EQ(data, ToBytes(bytes));
-            }
+            EXPECT_EQ(data, ToBytes(bytes));
         }
     }
 }
