@@ -9,14 +9,14 @@ namespace {
 bool IsTripleDesKey(size_t length) { return length == kTwoKeyDesLength || length == kThreeKeyDesLength; }
 
 /// The round keys of one call.
-class CDesContext
+class BKMD_DES_CTX
 {
 public:
-    CDesContext() { mbedtls_des3_init(&m_context); }
-    ~CDesContext() { mbedtls_des3_free(&m_context); }
+    BKMD_DES_CTX() { mbedtls_des3_init(&m_context); }
+    ~BKMD_DES_CTX() { mbedtls_des3_free(&m_context); }
 
-    CDesContext(const CDesContext&) = delete;
-    CDesContext& operator=(const CDesContext&) = delete;
+    BKMD_DES_CTX(const BKMD_DES_CTX&) = delete;
+    BKMD_DES_CTX& operator=(const BKMD_DES_CTX&) = delete;
 
     /// A short key is repeated: K1 K2 K1 is two-key triple DES, and K1 K1 K1 is single DES.
     bool SetKey(const uint8_t* key, size_t length, bool encrypt)
@@ -59,7 +59,7 @@ BKMD_RESULT BKMD_DES_Crypt(const uint8_t* key, size_t keyLength, uint8_t* data, 
     if (length == nullptr || *length % kDesBlockLength != 0 ||
         (keyLength != kSingleDesKeyLength && !IsTripleDesKey(keyLength)))
         return SCARD_E_INVALID_VALUE;
-    CDesContext context;
+    BKMD_DES_CTX context;
     if (key == nullptr || data == nullptr || !context.SetKey(key, keyLength, encrypt))
         return SCARD_E_UNEXPECTED;
     const bool done = mode == BK_MD_DES_CBC ? context.RunCbc(data, *length, iv) : context.RunEcb(data, *length);

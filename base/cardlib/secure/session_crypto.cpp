@@ -78,7 +78,7 @@ BKMD_RESULT BKMD_SM_Mac(BKMD_SM_CONTEXT& context, const BKMD_DESKEY* key, const 
         return SCARD_E_INVALID_VALUE;
     uint8_t copy[kLongestProtectedData];
     CScopedWipe wipe(copy);
-    memcpy(copy, data, length);
+    std::copy_n(data, length, copy);
     const size_t padded = Pad(copy, length);
     BKMD_SM_BLOCK& chain = context.state->chain;
     if (BKMD_RESULT result = BKMD_SM_Cipher(context, key, copy, padded, chain.data(), true))
