@@ -1,8 +1,8 @@
 #include "token_ias/containers/card_public_key.h"
 
+#include "token/containers/member_attributes.h"
 #include "token/require.h"
 #include "token_ias/containers/container_types.h"
-#include "token_ias/containers/member_attributes.h"
 
 namespace {
 

@@ -2,9 +2,9 @@
 
 #include "crypto/digest.h"
 #include "token/certificate_fields.h"
+#include "token/containers/member_attributes.h"
 #include "token/method_frame.h"
 #include "token/require.h"
-#include "token_ias/containers/member_attributes.h"
 #include "token_ias/ias_dialect.h"
 
 #include <cstring>

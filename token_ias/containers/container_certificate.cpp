@@ -2,11 +2,11 @@
 
 #include "md/container_map.h"
 #include "pkcs11/api/log_frame.h"
+#include "token/containers/member_attributes.h"
 #include "token/require.h"
 #include "token_ias/card/card_access.h"
 #include "token_ias/card/card_files.h"
 #include "token_ias/containers/containers.h"
-#include "token_ias/containers/member_attributes.h"
 
 namespace {
 

@@ -3,11 +3,11 @@
 #include "crypto/keys/ec_curve_table.h"
 #include "crypto/keys/ec_params.h"
 #include "token/card_token.h"
+#include "token/containers/member_attributes.h"
 #include "token/require.h"
 #include "token_ias/card/card_access.h"
 #include "token_ias/containers/card_public_key.h"
 #include "token_ias/containers/containers.h"
-#include "token_ias/containers/member_attributes.h"
 #include "token_ias/ias_dialect.h"
 #include "token_ias/variant/container_rules.h"
 

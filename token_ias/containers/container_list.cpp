@@ -1,13 +1,13 @@
 // The life of the container list, and the containers that wait in memory.
 
 #include "token/card_token.h"
+#include "token/containers/member_attributes.h"
 #include "token/object_filler.h"
 #include "token/object_shelf.h"
 #include "token/require.h"
 #include "token_ias/card/card_access.h"
 #include "token_ias/containers/containers.h"
 #include "token_ias/containers/key_checks.h"
-#include "token_ias/containers/member_attributes.h"
 #include "token_ias/ias_dialect.h"
 
 #include <algorithm>

@@ -4,11 +4,11 @@
 #include "pkcs11/api/log_frame.h"
 #include "pkcs11/objects/template.h"
 #include "token/certificate_fields.h"
+#include "token/containers/member_attributes.h"
 #include "token/object_shelf.h"
 #include "token/require.h"
 #include "token_ias/containers/containers.h"
 #include "token_ias/containers/ec_key_link.h"
-#include "token_ias/containers/member_attributes.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,11 +1,11 @@
 // Containers on the card: reserving one, removing one, and noticing that another program has been at one.
 
 #include "token/card_token.h"
+#include "token/containers/member_attributes.h"
 #include "token/require.h"
 #include "token_ias/card/card_access.h"
 #include "token_ias/containers/card_public_key.h"
 #include "token_ias/containers/containers.h"
-#include "token_ias/containers/member_attributes.h"
 #include "token_ias/ias_dialect.h"
 #include "token_ias/variant/container_rules.h"
 

@@ -2,8 +2,9 @@
 #pragma once
 
 #include "crypto/certificates/x509.h"
+#include "md/key_records.h"
+#include "token/containers/key_container.h"
 #include "token_ias/containers/container_types.h"
-#include "token_ias/containers/key_container.h"
 
 class CCardAccess;
 class CObjectFiller;

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "crypto/keys/ecc_key.h"
-#include "token_ias/containers/key_container.h"
+#include "token/containers/key_container.h"
 
 /// One half of an EC key that looks for its other half.
 class CEcKeyHalf

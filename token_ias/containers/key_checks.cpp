@@ -5,9 +5,9 @@
 #include "pkcs11/objects/ec_domain.h"
 #include "pkcs11/objects/rsa_components.h"
 #include "pkcs11/slots/token.h"
+#include "token/containers/member_attributes.h"
 #include "token/method_frame.h"
 #include "token/require.h"
-#include "token_ias/containers/member_attributes.h"
 #include "token_ias/ias_dialect.h"
 
 namespace {

@@ -1,10 +1,10 @@
 #include "token_ias/store/certificate_store.h"
 
 #include "token/card_token.h"
+#include "token/containers/member_attributes.h"
 #include "token/object_filler.h"
 #include "token/require.h"
 #include "token_ias/card/card_access.h"
-#include "token_ias/containers/member_attributes.h"
 #include "token_ias/ias_dialect.h"
 #include "token_ias/store/store_files.h"
 

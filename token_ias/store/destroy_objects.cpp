@@ -1,9 +1,9 @@
 // Token objects are destroyed. A key is only hidden, until nothing visible is left in its container.
 
 #include "token/card_token.h"
+#include "token/containers/member_attributes.h"
 #include "token/require.h"
 #include "token_ias/card/card_access.h"
-#include "token_ias/containers/member_attributes.h"
 #include "token_ias/ias_dialect.h"
 #include "token_ias/store/object_store.h"
 

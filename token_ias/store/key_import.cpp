@@ -3,12 +3,12 @@
 #include "pkcs11/objects/rsa_key_object.h"
 #include "pkcs11/objects/template.h"
 #include "token/card_token.h"
+#include "token/containers/member_attributes.h"
 #include "token/error_lines.h"
 #include "token/object_filler.h"
 #include "token/object_shelf.h"
 #include "token/require.h"
 #include "token_ias/containers/key_checks.h"
-#include "token_ias/containers/member_attributes.h"
 #include "token_ias/ias_dialect.h"
 #include "token_ias/store/key_writer.h"
 

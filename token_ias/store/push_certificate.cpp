@@ -1,11 +1,11 @@
 // A new certificate finds its place: the container of its key, or else one of the stores.
 
 #include "token/card_token.h"
+#include "token/containers/member_attributes.h"
 #include "token/object_filler.h"
 #include "token/require.h"
 #include "token_ias/card/card_access.h"
 #include "token_ias/containers/certificate_rules.h"
-#include "token_ias/containers/member_attributes.h"
 #include "token_ias/ias_dialect.h"
 #include "token_ias/store/object_store.h"
 

@@ -2,8 +2,8 @@
 
 #include "tests/crypto/test_certificate.h"
 #include "tests/token_ias/store/store_helpers.h"
+#include "token/containers/key_container.h"
 #include "token_ias/containers/certificate_rules.h"
-#include "token_ias/containers/key_container.h"
 
 namespace {
 

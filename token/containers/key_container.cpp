@@ -1,4 +1,4 @@
-#include "token_ias/containers/key_container.h"
+#include "token/containers/key_container.h"
 
 #include <algorithm>
 #include <utility>

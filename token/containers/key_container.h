@@ -1,13 +1,15 @@
 /// A container of the token's list, which owns its certificate and its two keys.
 #pragma once
 
-#include "md/key_records.h"
 #include "pkcs11/objects/certificate_object.h"
 #include "pkcs11/objects/container.h"
 #include "pkcs11/objects/key_object.h"
 
 #include <memory>
 #include <vector>
+
+/// The CKA_CONTAINER_ID of a container that has no place on the card.
+constexpr uint8_t kIndexOfNoPlace = 0xFF;
 
 class CKeyContainer final : public CP11Container
 {
@@ -30,8 +32,9 @@ public:
 
     uint8_t GetIndex() const { return GetBool(CKA_CONTAINER_ID); }
     CK_ULONG GetType() const { return GetULong(CKA_CONTAINER_TYPE); }
+    uint8_t GetKeyNumber() const { return GetBool(CKA_CONTAINER_KEY_NUMBER); }
     /// False for a container in which half a key pair waits in memory for the other half.
-    bool IsOnCard() const { return GetIndex() != kNoContainerIndex; }
+    bool IsOnCard() const { return GetIndex() != kIndexOfNoPlace; }
 
     /// The modulus or the point, by which the token knows that the card still has the same key in this container.
     void SetPublicValue(const uint8_t* value, size_t length);
@@ -40,6 +43,10 @@ public:
     /// The card has given its index to a new container, so another program must have destroyed this one.
     void MarkSuperseded() { m_isSuperseded = true; }
     bool IsSuperseded() const { return m_isSuperseded; }
+
+    /// The card has a certificate for this container of which no object could be made.
+    void SetUnreadCertificate(bool hasOne) { m_hasUnreadCertificate = hasOne; }
+    bool HasUnreadCertificate() const { return m_hasUnreadCertificate; }
 
 private:
     // They would pass the owners by.
@@ -53,4 +60,5 @@ private:
     std::vector<uint8_t> m_publicValue; // without leading zeros
     CK_OBJECT_HANDLE m_detachedHandle = CK_INVALID_HANDLE;
     bool m_isSuperseded = false;
+    bool m_hasUnreadCertificate = false;
 };

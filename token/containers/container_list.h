@@ -1,0 +1,120 @@
+/// A token's list of key containers, with the searches and the changes of members that are the same on every card.
+#pragma once
+
+#include "common/bytes/byte_block.h"
+#include "crypto/certificates/x509.h"
+#include "token/containers/key_container.h"
+#include "token/object_shelf.h"
+
+#include <functional>
+
+class CObjectFiller;
+class CP11CardToken;
+
+/// What a search does when no container fits.
+enum class ELookup
+{
+    Silent,    // it returns null
+    Exception, // it throws CKR_OBJECT_HANDLE_INVALID
+};
+
+/// The same choice as the log names it.
+constexpr const char* NameLookup(ELookup mode) { return mode == ELookup::Exception ? "EXCEPTION" : "SILENT"; }
+
+// What a container must lack to be found.
+constexpr CK_ULONG kNoVisiblePublicKey = 0x1000;
+constexpr CK_ULONG kNoVisiblePrivateKey = 0x2000;
+constexpr CK_ULONG kNoCertificate = 0x4000;
+
+enum class EContainerPlace
+{
+    Any,
+    Card,
+    Memory,
+};
+
+/// A search for a container by the attributes of one of its members.
+struct member_search
+{
+    const CP11Template& attributes;
+    const char* name; // of the container; null for any
+    CK_ULONG lacks;
+    EContainerPlace place;
+};
+
+/// Failures are thrown as CP11Exception. Whoever calls an operation that changes the card holds the card, and has
+/// authenticated it.
+class CContainerList
+{
+public:
+    using list = std::vector<std::unique_ptr<CKeyContainer>>;
+
+    /// The card's default container comes first.
+    const list& GetList() const { return m_list; }
+
+    /// Deletes all containers with their members, and the detached keys.
+    void releaseContainers();
+    /// Takes the container out of the list and its members out of the token's object list. The card stays as it is.
+    std::unique_ptr<CKeyContainer> removeContainer(CKeyContainer& container);
+
+    // --- searches; the first container that fits is the result
+
+    /// By the handle of any member, hidden or not.
+    CKeyContainer* findContainer(CK_OBJECT_HANDLE handle, ELookup mode) const;
+    CKeyContainer* findContainer(uint8_t index, CK_ULONG type, ELookup mode) const;
+    /// Null when there is none.
+    CKeyContainer* findContainer(const member_search& wanted) const;
+    /// The card's container with the certificate's key, by preference one without a certificate; null when there is
+    /// none. With a name only containers of that name count. `kind` may be null.
+    CKeyContainer* findContainerForCertificate(const CP11Object& certificate, const char* name,
+                                               asn_x509_kind* kind) const;
+
+    // --- changes of members; after a failure they are as they were
+
+    /// CKR_OBJECT_HANDLE_INVALID when another program has destroyed or replaced the container's key. Comes before
+    /// every change of a container that the operation did not make itself.
+    virtual void requireSameKeyOnCard(const CKeyContainer& container) const = 0;
+
+    /// Shows a copy of this key in a container whose own public key is hidden or missing, and returns that copy. It
+    /// takes over the handle of a hidden key.
+    CP11Object& attachPublicKey(const CP11Object& key, CKeyContainer& container);
+    /// Hides a member that was destroyed. The last key stays visible on the card until its container goes: after an
+    /// interruption in between, nobody could destroy a hidden one, and its slot would be lost.
+    void hideKey(CP11Object& key, CKeyContainer& container, const std::function<bool()>& containerStays);
+    /// Takes the public key out of a container whose private key was destroyed. Applications go on to destroy it by its
+    /// handle, when the container may be gone already; so it is shown until the token's object list is next rebuilt.
+    void detachPublicKey(CKeyContainer& container);
+    /// While a certificate keeps its container on the card, the key would come back with the next first session.
+    void hideDetachedKey(CP11Object& publicKey);
+
+protected:
+    CContainerList(CP11CardToken& token, const CObjectFiller& filler);
+    ~CContainerList() = default;
+
+    /// Writes the members' attributes into the container's file.
+    virtual void writeMembers(CKeyContainer& container) = 0;
+    /// Adds what the objects of an EC key with this point have; false on a card without such keys.
+    virtual bool addEcKey(CP11Template& attributes, const std::vector<uint8_t>& point) const = 0;
+
+    /// Appends the visible members to the token's object list, and lets go of the detached keys.
+    void showMembers(bool all);
+    /// Appends a container that the card has just made. Any other with its index must have been destroyed by now.
+    CKeyContainer& addNewContainer(std::unique_ptr<CKeyContainer> container);
+    CKeyContainer* findFirst(ELookup mode, const std::function<bool(const CKeyContainer&)>& fits) const;
+
+    CP11CardToken& m_token;
+    const CObjectFiller& m_filler;
+    list m_list;
+
+private:
+    /// False when no object of the token can have the certificate's key.
+    bool addKeyOf(const asn_x509& certificate, CP11Template& attributes) const;
+    CKeyContainer* findByKeyOf(const asn_x509& certificate, const char* name) const;
+
+    CObjectShelf m_detachedKeys;
+};
+
+// For the templates of searches. A later value of a type replaces the earlier one.
+void AddToSearch(CP11Template& attributes, CK_ATTRIBUTE_TYPE type, CByteRun value);
+void AddToSearch(CP11Template& attributes, CK_ATTRIBUTE_TYPE type, CK_ULONG value);
+void AddRsaKeyToSearch(CP11Template& attributes, CByteRun modulus, CByteRun exponent);
