@@ -138,7 +138,7 @@ long CCardConnectionPCSC::CallCard(const char* name, const Call& call)
 long CCardConnectionPCSC::BeginTransaction()
 {
     return CallCard("SCardBeginTransaction", [this] {
-        const long result = CallPcsc(SCardBeginTransaction, m_card.handle);
+        const long result = IsInTransaction() ? SCARD_S_SUCCESS : CallPcsc(SCardBeginTransaction, m_card.handle);
         if (result == SCARD_S_SUCCESS)
             TransactionBegun();
         return result;
@@ -151,6 +151,8 @@ long CCardConnectionPCSC::EndTransaction()
     if (!IsUsable())
         return SCARD_E_INVALID_PARAMETER;
     TransactionEnded();
+    if (IsInTransaction())
+        return SCARD_S_SUCCESS;
     return LogPcscResult("SCardEndTransaction", CallPcsc(SCardEndTransaction, m_card.handle, SCARD_LEAVE_CARD));
 }
 

@@ -36,8 +36,10 @@ public:
 
     long Disconnect(unsigned long disposition);
     long Reconnect();
+    // Transactions nest. Only the outermost one goes to the service, where each call costs as much as a card command.
     long BeginTransaction();
     long EndTransaction();
+
     long Transmit(const CBuffer& command, CBuffer& answer);
     long Control(unsigned long code, const CBuffer& in, CBuffer& out);
 
@@ -51,6 +53,7 @@ private:
     long ReconnectCard();
     unsigned long AskCardStatus() const;
     bool IsUsable() const;
+    bool IsInTransaction() const { return GetEpoch() != 0; }
 
     std::mutex m_callLock;
     CPCSCCard m_card; // without a handle once disconnected

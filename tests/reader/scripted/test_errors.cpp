@@ -201,3 +201,16 @@ TEST_F(ScriptedService, TellsWhetherTheCardIsThere)
         EXPECT_EQ(row.status, connection->GetCardStatus()) << row.what;
     }
 }
+
+TEST_F(ScriptedService, HearsOnlyOfTheOutermostTransaction)
+{
+    OpenWithCard();
+    const std::unique_ptr<CCardConnection> connection = Connect();
+    {
+        const CChannelLocker outer(&m_channel, connection.get());
+        EXPECT_TRUE(CChannelLocker(&m_channel, connection.get()).IsHeld());
+        EXPECT_EQ(1, g_pcsc.takeCalls("SCardBeginTransaction"));
+        EXPECT_EQ(0, g_pcsc.takeCalls("SCardEndTransaction"));
+    }
+    EXPECT_EQ(1, g_pcsc.takeCalls("SCardEndTransaction"));
+}
