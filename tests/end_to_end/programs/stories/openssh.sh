@@ -23,7 +23,8 @@ done
 
 step "The agent takes the PIN once, and logs in with each key"
 export SSH_AUTH_SOCK=$work/agent
-start ssh-agent -D -a "$SSH_AUTH_SOCK" >/dev/null
+cp "$(command -v ssh-agent)" . # the installed one is setgid, and so would ignore the library of a sanitizer
+start ./ssh-agent -D -a "$SSH_AUTH_SOCK" >/dev/null
 wait_until test -S "$SSH_AUTH_SOCK"
 refuses "Permission denied" ssh -F ssh.conf server true
 ssh-add -s "$module"
