@@ -51,6 +51,22 @@ void CPinInitialisation::checkRight(CK_STATE state)
     Require(wrapper.MS3DesStatus(), CKR_USER_NOT_LOGGED_IN);
 }
 
+void CPinInitialisation::AskForFirstPin(unsigned long flags)
+{
+    // A PIN pad sends the command itself, and only its entry for unblocking puts the unblocking PIN into it.
+    const bool needsUnblockingPin = dialogs.HasPinPad() && !(flags & MD_PIN_FLAG_NOT_INITIALIZED);
+    if (needsUnblockingPin && isUnblockingPinSet())
+        askForUnblocking();
+    else
+        newPin = AskForNewPin(role, flags);
+}
+
+bool CPinInitialisation::isUnblockingPinSet()
+{
+    const unsigned long unblockingRole = GetUnblockingRole(wrapper, role);
+    return IsValidRole(unblockingRole) && IsPinSet(wrapper, unblockingRole);
+}
+
 void CPinInitialisation::askForUnblocking()
 {
     const unsigned long byAdminKey = wrapper.MS3DesStatus() ? MD_PIN_FLAG_ANY_UNBLOCK_STATE : 0;
@@ -72,15 +88,21 @@ void CPinInitialisation::attachUnblockingVerifier()
         manager.SetToken(nullptr);
 }
 
-CSecureBytes CPinInitialisation::GetUnblockingPin() const
+CSecureBytes CPinInitialisation::GetUnblockingPin()
 {
     if (!isAdminPinSet)
         return {};
     if (m_enteredUnblockingPin)
         return *m_enteredUnblockingPin;
+
+    const CTokenAuthenticator& held = login.GetAuthenticator();
+    if (held.GetRole() != ROLE_ADMIN)
+        return {};
+    held.RequireNotRefused();
     if (role != ROLE_USER) {
-        const CTokenAuthenticator& held = login.GetAuthenticator();
-        return held.GetRole() == ROLE_ADMIN && held.HasPin() && !held.IsSessionPin() ? held.GetPin() : CSecureBytes();
+        // Where another PIN unblocks this one, the security officer's would only spend that PIN's tries.
+        const bool serves = held.HasPin() && !held.IsSessionPin() && GetUnblockingRole(wrapper, role) == ROLE_ADMIN;
+        return serves ? held.GetPin() : CSecureBytes();
     }
     CK_ULONG length = 0;
     const uint8_t* encrypted = token.GetSession(session)->GetEncryptedPin(&length);
@@ -99,7 +121,12 @@ void CPinInitialisation::Unblock(const CSecureBytes& unblockingPin)
     const unsigned long error = wrapper.GetLastError();
     if (before && !before->isChanged)
         cleanUpAfterFirstChange();
-    Require(isDone, GetPinChangeFailure(error, triesLeft, adminPinState.triesLeft));
+    if (isDone)
+        return;
+    const CK_RV failure = GetPinChangeFailure(error, triesLeft, adminPinState.triesLeft);
+    if (failure == CKR_PIN_INCORRECT && !m_enteredUnblockingPin) // The PIN of the login has been changed since.
+        login.GetAuthenticator().NoteRefusal(failure);
+    throw CP11Exception(failure);
 }
 
 /// The wrapper has had the unblocking PIN changed: that leaves it verified, and raises the card's PIN counter.

@@ -11,9 +11,12 @@ public:
 
     void Run();
 
+    /// Fills `newPin` for a PIN that is not set, in a dialog with these MD_PIN_FLAG_ bits. A PIN pad sets it at once.
+    void AskForFirstPin(unsigned long flags);
+
     /// What was entered as the unblocking PIN, or else the security officer's PIN of the login; empty when there is
-    /// none.
-    [[nodiscard]] CSecureBytes GetUnblockingPin() const;
+    /// none that serves. Repeats the card's refusal of the latter.
+    [[nodiscard]] CSecureBytes GetUnblockingPin();
     /// Gives the role `newPin`. CKR_USER_NOT_LOGGED_IN without an unblocking PIN.
     void Unblock(const CSecureBytes& unblockingPin);
 
@@ -25,6 +28,7 @@ public:
 
 private:
     void checkRight(CK_STATE state);
+    bool isUnblockingPinSet();
     void askForUnblocking();
     void attachUnblockingVerifier();
     void cleanUpAfterFirstChange();

@@ -75,6 +75,8 @@ void CTokenAuthenticator::requireToken() const
     Require(m_token != nullptr, CKR_DATA_INVALID, "Invalid token (%p)\n", static_cast<void*>(m_token));
 }
 
+void CTokenAuthenticator::RequireNotRefused() const { Require(m_refusal == CKR_OK, m_refusal); }
+
 void CTokenAuthenticator::Authenticate(bool verify)
 {
     CLogFrame("CTokenAuthenticator::Authenticate", "%s", verify ? "verify" : "").Run([&] {
@@ -83,7 +85,7 @@ void CTokenAuthenticator::Authenticate(bool verify)
         RequireRole(m_role, CKR_DATA_INVALID);
         Require(HasPin(), CKR_DATA_INVALID, "Invalid data (%p,,0x%.8lx)\n", m_encryptedPin.data(),
                 m_encryptedPin.size());
-        Require(m_refusal == CKR_OK, m_refusal);
+        RequireNotRefused();
         if (verify && (wrapper.AuthenticatedStatus(ROLE_USER) || wrapper.AuthenticatedStatus(ROLE_ADMIN)))
             throw CP11Exception(CKR_USER_ALREADY_LOGGED_IN);
         sendPin(wrapper);
@@ -104,7 +106,9 @@ void CTokenAuthenticator::sendPin(CMDWrapper& wrapper)
 
     const CK_RV failure = GetVerificationFailure(wrapper.GetLastError(), m_isSessionPin);
     if ((m_isSessionPin || tries != kUntold) && (failure == CKR_PIN_INCORRECT || failure == CKR_PIN_LOCKED))
-        m_refusal = failure;
+        NoteRefusal(failure);
+    if (failure == CKR_GENERAL_ERROR) // The card may have accepted the PIN, although its answer has not arrived.
+        GetFailureOf([&] { DeAuthenticate(false); });
     throw CP11Exception(failure);
 }
 

@@ -43,6 +43,10 @@ public:
     /// block it: the refusal is repeated until Init or Clear.
     void Authenticate(bool verify);
 
+    /// For a command other than VERIFY that carries the held PIN: the refusal is noted and repeated in the same way.
+    void NoteRefusal(CK_RV code) { m_refusal = code; }
+    void RequireNotRefused() const;
+
     /// Undoes the verification of the held role on the card, or of all roles. The PIN stays held.
     void DeAuthenticate(bool all);
 

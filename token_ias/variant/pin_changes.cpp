@@ -3,10 +3,7 @@
 
 #include "token_ias/admin/pin_initialisation.h"
 
-void askForFirstPin(CPinInitialisation& operation, unsigned long flags)
-{
-    operation.newPin = operation.AskForNewPin(operation.role, flags);
-}
+void askForFirstPin(CPinInitialisation& operation, unsigned long flags) { operation.AskForFirstPin(flags); }
 
 void writeFirstPin(CPinInitialisation& operation) { unblockPin(operation); }
 

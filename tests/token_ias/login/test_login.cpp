@@ -165,6 +165,20 @@ TEST(Login, ThatFailsAfterTheVerificationLeavesEverythingPublic)
     EXPECT_EQ(3u, session.find(kPrivateKeys).size());
 }
 
+TEST(Login, LeavesNoPinVerifiedWhenTheAnswerToItIsDamaged)
+{
+    TestModule module;
+    const Session session = module.open();
+    module.card().forge = [](const Bytes& command, Bytes& answer) {
+        if (countPinAttempts({command}, kUser) == 1)
+            answer.at(answer.size() - 3) ^= 1; // the end of the MAC
+    };
+    EXPECT_EQ(CKR_GENERAL_ERROR, session.login());
+    module.card().forge = nullptr;
+    EXPECT_FALSE(isAnyVerified(module.card()));
+    EXPECT_EQ(CKR_OK, session.login());
+}
+
 TEST(Login, ShowsTheTriesThatAreLeftInTheTokenFlags)
 {
     constexpr CK_FLAGS kTries = CKF_USER_PIN_COUNT_LOW | CKF_USER_PIN_FINAL_TRY | CKF_USER_PIN_LOCKED;

@@ -140,6 +140,15 @@ TEST(InitPin, UnblocksASignaturePinThatTheAdministratorsPinUnblocks)
     EXPECT_TRUE(hasValue(module.card(), kUser, kUserPin));
 }
 
+TEST(InitPin, SpendsNoTryOfAnotherUnblockingPinOnTheAdministratorsPin)
+{
+    TestModule module;
+    const Session session = module.open();
+    ASSERT_EQ(CKR_OK, session.login(CKU_SO, kSoPin));
+    EXPECT_EQ(CKR_USER_NOT_LOGGED_IN, session.login(CKU_CUSTOM_QPIN_UNBLOCK, "135790"));
+    EXPECT_EQ(3, triesOf(module.card(), kPuk));
+}
+
 TEST(InitPin, NeverReportsSuccessWithoutHavingWritten)
 {
     const ModuleSetup neverSet = withPin(kUser, &IasPinProfile::value, "");
@@ -181,14 +190,20 @@ TEST(InitPin, NeverReportsSuccessWithoutHavingWritten)
     }
 }
 
-TEST(InitPin, TellsThatTheAdministratorsPinHasChanged)
+TEST(InitPin, TellsThatTheAdministratorsPinHasChangedAndTriesTheOldOneOnlyOnce)
 {
     TestModule module;
     const Session session = module.open();
     ASSERT_EQ(CKR_OK, session.login(CKU_SO, kSoPin));
     changeElsewhere(module.card(), kAdmin, kSoPin, "86428642");
-    EXPECT_EQ(CKR_PIN_INCORRECT, session.initPin("2468"));
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(CKR_PIN_INCORRECT, session.initPin("2468"));
+    EXPECT_EQ(2, triesOf(module.card(), kAdmin));
     EXPECT_TRUE(hasValue(module.card(), kUser, kUserPin));
+
+    ASSERT_EQ(CKR_OK, session.logout());
+    ASSERT_EQ(CKR_OK, session.login(CKU_SO, "86428642"));
+    EXPECT_EQ(CKR_OK, session.initPin("2468"));
 }
 
 TEST(InitToken, ChecksTheAdministratorsPinAndErasesNothing)

@@ -136,6 +136,28 @@ TEST(PinPadAdministration, PutsTheNewPinIntoTheSecondBlockWhateverItsLongestLeng
     }
 }
 
+TEST(PinPadAdministration, SetsAFirstPinWithThePinThatUnblocksIt)
+{
+    const struct
+    {
+        CK_USER_TYPE userType;
+        uint8_t reference;
+        uint8_t unblocking;
+        std::string unblockingPin;
+    } rows[] = {
+        {CKU_CUSTOM_DLG_PIN_UNBLOCK, kUser, kAdmin, kSoPin},
+        {CKU_CUSTOM_DLG_QPIN_UNBLOCK, kSignature, kPuk, kSignaturePuk},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.unblockingPin);
+        TestModule module(onPinPad(withPin(row.reference, &IasPinProfile::value, "")));
+        module.pinPad().press(row.unblockingPin + "E24680E24680E");
+        EXPECT_EQ(CKR_OK, module.open().login(row.userType, nullptr));
+        EXPECT_EQ(3, triesOf(module.card(), row.unblocking));
+        EXPECT_TRUE(hasValue(module.card(), row.reference, "24680"));
+    }
+}
+
 TEST(PinPadAdministration, AsksForAFirstAdministratorsPinAloneAndLeavesTheFirstBlockAsItIs)
 {
     TestModule module(
