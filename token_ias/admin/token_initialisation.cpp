@@ -38,11 +38,19 @@ void CTokenInitialisation::AskForAdminPin()
         adminPin = GetDialogValue(manager, UI_PIN_PP_VALUE_CURRENT);
         wrapper.DeauthenticateRolePin(ROLE_ADMIN, true); // a PIN pad leaves it verified
     }
+    requireEntry();
 }
 
 void CTokenInitialisation::AskForFirstAdminPin(unsigned long flags)
 {
     adminPin = AskForNewPin(ROLE_ADMIN, flags | prepareAdminDialog());
+    requireEntry();
+}
+
+/// Only a PIN pad gives no value, because it has shown the PIN to the card itself.
+void CTokenInitialisation::requireEntry() const
+{
+    Require(!adminPin.empty() || dialogs.HasPinPad(), CKR_FUNCTION_FAILED);
 }
 
 void CTokenInitialisation::VerifyAdminPin()

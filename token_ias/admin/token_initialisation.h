@@ -30,6 +30,7 @@ public:
 
 private:
     unsigned long prepareAdminDialog();
+    void requireEntry() const;
 
     bool m_hasGui = false;
 };

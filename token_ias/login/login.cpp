@@ -60,8 +60,10 @@ void OpenDialog(const pin_parts& parts, CPinAdministration& administration, cons
     if (type.emulatesOfficer && state != CKS_RW_SO_FUNCTIONS && call.ulPinLen == 0)
         parts.card.SetException(CKF_EX_SO_EMULATION, true);
     LogPrint(LOG_INFO, "SO session state emulation activated.\n");
-    if (type.selectedRole != ROLE_UNDEFINED)
+    if (type.selectedRole != ROLE_UNDEFINED) {
+        ClearSelectedRoles(parts.token); // A signature login leaves role 3 selected, which would come first.
         SelectRole(parts.token, type.selectedRole);
+    }
 
     if (type.unblocks)
         administration.InitPIN(call.hSession, nullptr, 0);

@@ -145,6 +145,9 @@ void CLoginAttempt::showSignatureLogin()
     SelectRole(token, ROLE_3);
     if (m_isPinGiven)
         login.GetPinCache().RestartCount();
+    // When the wrapper has had the first value changed, the given PIN is no longer the card's and must not be kept.
+    if (m_wasChangeDue && m_isPinGiven && token.GetULong(CKA_IAS_PIN_APCUPL) == 0)
+        m_signaturePin.Clear();
     afterSignatureLogin(login.GetPinCache(), m_signaturePin);
     m_signaturePin.Clear(); // the worker finds no role to undo: the PIN stays verified for the signature
 }

@@ -160,6 +160,27 @@ TEST_F(PinDialogs, ChangeAndUnblockThePinThatTheUserTypeNames)
     }
 }
 
+TEST_F(PinDialogs, ChangeThePukOfTheSignaturePinAlsoAfterASignatureLogin)
+{
+    TestModule module(holder.at());
+    const Session session = module.open();
+    ASSERT_EQ(CKR_OK, session.login(CKU_CONTEXT_SPECIFIC, kSignaturePin));
+    ASSERT_EQ(CKR_OK, session.logout());
+    holder.will("new=24682468 pin=87654321");
+    EXPECT_EQ(CKR_OK, session.login(CKU_CUSTOM_DLG_QPUK_CHANGE, nullptr));
+    EXPECT_EQ(3, triesOf(module.card(), kSignature));
+    EXPECT_TRUE(hasValue(module.card(), kPuk, "24682468"));
+}
+
+TEST_F(PinDialogs, ThatGiveNoValueDoNotPassForTheAdministratorsPin)
+{
+    for (const ModuleSetup& setup : {withFirstValue(kAdmin), withPin(kAdmin, &IasPinProfile::value, "")}) {
+        TestModule module(holder.at(setup));
+        holder.will("new= pin=");
+        EXPECT_EQ(CKR_FUNCTION_FAILED, initToken(nullptr));
+    }
+}
+
 TEST_F(PinDialogs, ThatAreCancelledLeaveNoRoleChosenAndNoOfficerEmulated)
 {
     TestModule module(holder.at());
