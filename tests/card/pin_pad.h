@@ -31,6 +31,7 @@ public:
     /// Keys that an entry has left over serve the next one.
     void press(const std::string& keys) { m_keys.insert(m_keys.end(), keys.begin(), keys.end()); }
     bool hasKeys() const { return !m_keys.empty(); }
+    void forgetKeys() { m_keys.clear(); }
     bool isWaitingForKey() const { return m_keys.empty() && !m_structure.empty() && m_end == 0; }
 
     /// Nothing when the reader doesn't know the control code.

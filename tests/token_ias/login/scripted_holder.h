@@ -27,6 +27,8 @@ public:
 
     /// For the next dialog that has none yet. A dialog without a script is cancelled.
     void will(const std::string& script) const;
+    /// Those for which no dialog has come.
+    void forgetScripts() const { m_folder.Write("scripts", ""); }
 
     /// Since the last call.
     std::vector<ShownDialog> takeDialogs() const;
