@@ -8,7 +8,7 @@
 void askForFirstPin(CPinInitialisation& operation, unsigned long flags)
 {
     const bool isDefault = HasDefaultPin(operation.wrapper, operation.role);
-    operation.newPin = operation.AskForNewPin(operation.role, flags | (isDefault ? MD_PIN_FLAG_NOT_INITIALIZED : 0));
+    operation.AskForFirstPin(flags | (isDefault ? MD_PIN_FLAG_NOT_INITIALIZED : 0));
     if (isDefault && (flags & MD_PIN_FLAG_PINPAD))
         LeaveDefaultPin(operation.wrapper, operation.role);
 }
