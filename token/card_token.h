@@ -6,9 +6,11 @@
 #include "token/method_frame.h"
 #include "token/vendor_constants.h"
 
+#include <functional>
 #include <vector>
 
 class CCardKeys;
+class CChannel;
 class CObjectFiller;
 class CTokenStore;
 
@@ -107,6 +109,10 @@ protected:
 
     /// For the constructor of the card's class, which owns the three.
     void setParts(CTokenStore& store, CCardKeys& cardKeys, const CObjectFiller& filler);
+    /// For IsKnown: asks the question over a connection of its own. False when the card can't be reached.
+    bool probeCard(const std::function<bool(CChannel*, CCardConnection*)>& isKnown) const;
+    /// Opens the connection that GetCardConnection gives, unless there is one; else CKR_DEVICE_ERROR.
+    void connectCard();
     /// Builds the mechanism table anew: the card's rows, then the digests and symmetric ciphers.
     void initMechanisms(const std::vector<mechanism_row>& cardRows);
 

@@ -2,8 +2,6 @@
 
 namespace {
 
-constexpr CK_ULONG kCertificateInfoSize = 32;
-
 #define FIGURES(type, size)                                                                                            \
     {                                                                                                                  \
         type, P11_FORM_BYTES, size, WrittenBy(P11_SET_INTERNAL), P11_RULE_SIZE, #type                                  \
@@ -20,7 +18,7 @@ constexpr CP11AttributeRule kRules[] = {
     FIGURES(CKA_CP11_KEYMEMINFO_ECC384, sizeof(key_memory_info)),
     FIGURES(CKA_CP11_KEYMEMINFO_ECC512, sizeof(key_memory_info)),
     FIGURES(CKA_CP11_KEYMEMINFO_ECC521, sizeof(key_memory_info)),
-    FIGURES(CKA_CP11_MEMINFO_USERCERT, kCertificateInfoSize),
+    FIGURES(CKA_CP11_MEMINFO_USERCERT, sizeof(file_memory_info)),
     {CKA_CP11_DEFRAG_USERCERT, P11_FORM_IGNORED, sizeof(CK_BBOOL), kWrittenByAll, 0, "CKA_CP11_DEFRAG_USERCERT"},
 };
 #undef FIGURES
@@ -40,5 +38,11 @@ CHWFeatureObject::CHWFeatureObject(size_t keyKinds)
 void CHWFeatureObject::SetKeyMemoryInfo(CK_ATTRIBUTE_TYPE kind, key_memory_info info)
 {
     const CK_ATTRIBUTE attribute = {kind, &info, sizeof info};
+    SetAttribute(&attribute, P11_SET_INTERNAL);
+}
+
+void CHWFeatureObject::SetFileMemoryInfo(file_memory_info info)
+{
+    const CK_ATTRIBUTE attribute = {CKA_CP11_MEMINFO_USERCERT, &info, sizeof info};
     SetAttribute(&attribute, P11_SET_INTERNAL);
 }

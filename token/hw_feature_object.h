@@ -18,13 +18,21 @@ constexpr CK_ATTRIBUTE_TYPE CKA_CP11_KEYMEMINFO_ECC512 = 0xCD2B7209;
 constexpr CK_ATTRIBUTE_TYPE CKA_CP11_KEYMEMINFO_ECC521 = 0xCD2B720A;
 constexpr size_t kAllKeyKinds = CKA_CP11_KEYMEMINFO_ECC521 - CKA_CP11_KEYMEMINFO_RSA1024 + 1;
 
-constexpr CK_ATTRIBUTE_TYPE CKA_CP11_MEMINFO_USERCERT = 0xCD2B7801; // always zeros
+constexpr CK_ATTRIBUTE_TYPE CKA_CP11_MEMINFO_USERCERT = 0xCD2B7801; // a file_memory_info
 constexpr CK_ATTRIBUTE_TYPE CKA_CP11_DEFRAG_USERCERT = 0xCD2B5801;  // takes any value and keeps none
 
 struct key_memory_info
 {
     CK_ULONG containers;
     CK_ULONG freeContainers;
+};
+
+struct file_memory_info
+{
+    CK_ULONG totalBytes;
+    CK_ULONG freeBytes;
+    CK_ULONG largestFreeBlock;
+    CK_ULONG reserved;
 };
 
 /// Applications can read the figures; only the token can change them.
@@ -35,6 +43,7 @@ public:
     explicit CHWFeatureObject(size_t keyKinds);
 
     void SetKeyMemoryInfo(CK_ATTRIBUTE_TYPE kind, key_memory_info info);
+    void SetFileMemoryInfo(file_memory_info info);
 
 protected:
     static const CP11Layer kLayer;

@@ -14,6 +14,16 @@ struct mechanism_row
     CK_KEY_TYPE keyType;
 };
 
+// The flags of the rows that a card serves.
+constexpr CK_FLAGS kCardGenerates = CKF_HW | CKF_GENERATE_KEY_PAIR;
+constexpr CK_FLAGS kCardSigns = CKF_HW | CKF_SIGN | CKF_VERIFY;
+constexpr CK_FLAGS kCardEncrypts = CKF_HW | CKF_ENCRYPT | CKF_DECRYPT | CKF_WRAP | CKF_UNWRAP;
+
+constexpr mechanism_row RsaRow(CK_MECHANISM_TYPE type, CK_FLAGS flags = kCardSigns)
+{
+    return {type, flags, 512, 4096, CKK_RSA};
+}
+
 // The purposes for CP11CardToken::setAllowedMechanisms.
 constexpr CK_FLAGS kEcPublicKeyPurposes = CKF_VERIFY | CKF_VERIFY_RECOVER;
 constexpr CK_FLAGS kEcPrivateKeyPurposes = CKF_SIGN | CKF_SIGN_RECOVER;

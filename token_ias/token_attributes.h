@@ -1,13 +1,13 @@
 /// The attributes in which the IAS token keeps its settings and switches. They never reach the card.
 #pragma once
 
-#include "token/vendor_constants.h"
+#include "token/token_settings.h"
 
 enum EIasTokenAttribute : CK_ATTRIBUTE_TYPE
 {
-    CKA_IAS_TOKEN_EXCEPTIONS = 0x80008001,         // number: the CKF_EX_ flags
-    CKA_IAS_TOKEN_CONFIGURATION_PATH = 0x80008002, // bytes: paths that each end with a NUL, then an empty one
-    CKA_IAS_TOKEN_PIN_PROVIDER = 0x80008003,       // text: the setting P11PinProvider
+    CKA_IAS_TOKEN_EXCEPTIONS = kExceptionsAttribute,                // number: the CKF_EX_ flags
+    CKA_IAS_TOKEN_CONFIGURATION_PATH = kConfigurationPathAttribute, // bytes: paths with NULs, then an empty one
+    CKA_IAS_TOKEN_PIN_PROVIDER = kPinProviderAttribute,             // text: the setting P11PinProvider
     CKA_IAS_TOKEN_SESSION_PIN_EXT_CALL = 0x80008004,
 
     // Booleans: the role that the next C_InitPIN or C_SetPIN addresses.

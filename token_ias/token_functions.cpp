@@ -1,31 +1,14 @@
 // The small functions of the IAS token: those that it passes to a part, those that need none, and its refusals.
 
-#include "crypto/random.h"
+#include "token/random_bytes.h"
 #include "token/require.h"
 #include "token_ias/card/applet_version.h"
 #include "token_ias/ias_dialect.h"
 #include "token_ias/token_ias.h"
 
-#include <algorithm>
-
 namespace {
 
 constexpr CK_ULONG kLimitedAppletRsaBits = 2048;
-
-/// Piece by piece, so that no length needs memory, and no byte of a failed draw reaches the caller.
-void FillWithRandom(CK_BYTE* buffer, CK_ULONG length)
-{
-    CK_BYTE piece[4096];
-    const CScopedWipe wipe(piece, std::min<CK_ULONG>(length, sizeof piece));
-    for (CK_ULONG filled = 0; filled < length; filled += sizeof piece) {
-        const CK_ULONG size = std::min<CK_ULONG>(length - filled, sizeof piece);
-        if (!CRandom::GenerateRandom(piece, size)) {
-            SecureWipe(buffer, filled);
-            throw CP11Exception(CKR_FUNCTION_FAILED);
-        }
-        memcpy(buffer + filled, piece, size);
-    }
-}
 
 } // namespace
 

@@ -3,23 +3,13 @@
 #include "token_ias/token_ias.h"
 
 #include "editions/edition.h"
-#include "token/require.h"
+#include "token/token_information.h"
 #include "token_ias/ias_dialect.h"
 #include "token_ias/mechanism_table.h"
 #include "token_ias/token_settings.h"
 #include "token_ias/variant/admin_key_end.h"
 
 namespace {
-
-constexpr CK_ULONG kMaxSessions = 16;
-
-CChannel* GetChannelOf(const CP11Slot* slot) { return slot != nullptr ? slot->GetChannel() : nullptr; }
-
-std::unique_ptr<CCardConnection> Connect(const CP11Slot& slot)
-{
-    return slot.GetChannel()->Connect(slot.GetString(SLOT_A_NAME), CHANNEL_SHARE_SHARED,
-                                      CHANNEL_PROTOCOL_T0 | CHANNEL_PROTOCOL_T1);
-}
 
 bool HasOurApplet(CChannel* channel, CCardConnection* connection)
 {
@@ -54,22 +44,16 @@ CP11TokenIAS::CP11TokenIAS(CP11Slot* slot)
     CMethodFrame(kIasDialect, __func__, slot).Run([&] {
         setParts(m_store, m_privateKeys, m_filler);
         addOwnAttributes();
-        const bool isDescribed =
-            SetString(TOKEN_A_LABEL, kEditionCard.tokenLabel) && SetString(TOKEN_A_MODEL, kEditionCard.tokenModel) &&
-            SetString(TOKEN_A_MANUFACTURER, kEdition.manufacturer) && SetULong(TOKEN_A_MAX_SESSIONS, kMaxSessions) &&
-            SetULong(TOKEN_A_MAX_RW_SESSIONS, kMaxSessions) && SetBool(TOKEN_A_HW_VERSION_MAJOR, 1) &&
-            SetBool(TOKEN_A_HW_VERSION_MINOR, 0) &&
-            SetULong(TOKEN_A_PKCS11_FLAGS, CKF_RNG | CKF_LOGIN_REQUIRED | CKF_TOKEN_INITIALIZED);
-        Require(isDescribed, CKR_HOST_MEMORY);
+        StoreDescription(*this, kEditionCard.tokenLabel, kEditionCard.tokenModel);
     });
 }
 
 void CP11TokenIAS::addOwnAttributes()
 {
 #define ADD(kind, type, ...) Add##kind(type, __VA_ARGS__, #type)
-    const std::string paths = std::string(kEdition.configPath) + '\0';
+    const std::string paths = GetConfigurationPaths();
     ADD(ULong, CKA_IAS_TOKEN_EXCEPTIONS, 0);
-    ADD(Bytes, CKA_IAS_TOKEN_CONFIGURATION_PATH, paths.c_str(), paths.size() + 1);
+    ADD(Bytes, CKA_IAS_TOKEN_CONFIGURATION_PATH, paths.data(), paths.size());
     ADD(String, CKA_CUSTOM_TOKEN_LANGUAGE, nullptr);
     ADD(ULong, CKA_ICUSTOM_TOKEN_DLGTIMEOUT, 0);
     ADD(String, CKA_IAS_TOKEN_PIN_PROVIDER, nullptr);
@@ -100,36 +84,19 @@ CP11TokenIAS::~CP11TokenIAS()
 
 bool CP11TokenIAS::IsKnown()
 {
-    return CMethodFrame(kIasDialect, __func__).Run([&] {
-        CChannel* channel = GetChannelOf(m_slot);
-        const std::unique_ptr<CCardConnection> connection = channel != nullptr ? Connect(*m_slot) : nullptr;
-        if (!connection)
-            return false;
-        const bool isKnown = HasOurApplet(channel, connection.get());
-        (void)channel->Disconnect(connection.get(), CHANNEL_CARD_LEAVE);
-        return isKnown;
-    });
+    return CMethodFrame(kIasDialect, __func__).Run([&] { return probeCard(HasOurApplet); });
 }
 
 void CP11TokenIAS::Initialize()
 {
     const auto initialize = [&] {
         connectCard();
+        m_card.Attach(m_slot->GetChannel(), GetCardConnection());
         readCard();
     };
     CMethodFrame(kIasDialect, __func__).Run([&] {
         RunReported(initialize, [&](CK_RV) { GetFailureOf([&] { Finalize(); }); });
     });
-}
-
-void CP11TokenIAS::connectCard()
-{
-    CChannel* channel = GetChannelOf(m_slot);
-    Require(channel != nullptr, CKR_DEVICE_ERROR);
-    if (!m_cardConnection)
-        m_cardConnection = Connect(*m_slot);
-    Require(m_cardConnection != nullptr, CKR_DEVICE_ERROR);
-    m_card.Attach(channel, m_cardConnection.get());
 }
 
 void CP11TokenIAS::readCard()

@@ -65,7 +65,6 @@ private:
     void refuseAsNotParallel(const char* function, CK_SESSION_HANDLE hSession);
 
     void addOwnAttributes();
-    void connectCard();
     void readCard();
 
     void loadObjects();

@@ -1,15 +1,15 @@
 /// The attributes in which the eiD token keeps its settings and switches. They never reach the card.
 #pragma once
 
-#include "token/vendor_constants.h"
+#include "token/token_settings.h"
 
 namespace eid {
 
 enum ETokenSetting : CK_ATTRIBUTE_TYPE
 {
-    CKA_EID_TOKEN_EXCEPTIONS = 0x80008001,           // number: the CKF_EX_ flags
-    CKA_EID_TOKEN_CONFIGURATION_PATH = 0x80008002,   // bytes: paths that each end with a NUL, then an empty one
-    CKA_EID_TOKEN_PIN_PROVIDER = 0x80008003,         // text: the setting P11PinProvider
+    CKA_EID_TOKEN_EXCEPTIONS = kExceptionsAttribute,                // number: the CKF_EX_ flags
+    CKA_EID_TOKEN_CONFIGURATION_PATH = kConfigurationPathAttribute, // bytes: paths with NULs, then an empty one
+    CKA_EID_TOKEN_PIN_PROVIDER = kPinProviderAttribute,             // text: the setting P11PinProvider
     CKA_EID_TOKEN_SESSION_PIN_EXT_CALL = 0x80008004, // number: 1 when a PIN pad's session PIN has to be fetched
     CKA_EID_TOKEN_NO_AUTH_RECYCLING = 0x80008005,    // number: 1 when the card can be emptied without a login
 

@@ -96,6 +96,13 @@ public:
         return *this;
     }
 
+    /// For a method whose entry line is the one that names another: this name stands in its last line, in every log.
+    CLogFrame& EndsAs(const char* method)
+    {
+        m_return = m_failure = method;
+        return *this;
+    }
+
     /// Another form of the failure line than kBracketFailure, such as kDashFailure.
     CLogFrame& FailsWith(const char* format)
     {

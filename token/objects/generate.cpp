@@ -185,7 +185,6 @@ void CP11CardToken::GenerateKeyPair(CK_SESSION_HANDLE hSession, CK_MECHANISM_PTR
     const CMethodName atEnd(m_dialect.className, __func__);
     CMethodFrame(atEntry, __func__, hSession, pMechanism, pPublicKeyTemplate, ulPublicKeyAttributeCount,
                  pPrivateKeyTemplate, ulPrivateKeyAttributeCount, phPublicKey, phPrivateKey)
-        .ReturnsAs(atEnd.Get())
-        .FailsAs(atEnd.Get())
+        .EndsAs(atEnd.Get())
         .Run([&] { runMapped(work); });
 }

@@ -1,5 +1,6 @@
 // What C_GetTokenInfo tells, as the card reports it.
 
+#include "token/token_information.h"
 #include "editions/edition.h"
 #include "pkcs11/api/log_frame.h"
 #include "pkcs11/slots/token.h"
@@ -9,7 +10,6 @@
 #include "token_ias/card/card_access.h"
 
 #include <algorithm>
-#include <string>
 
 namespace {
 
@@ -17,44 +17,11 @@ constexpr CK_ULONG kDefaultMinPinLength = 4;
 constexpr CK_ULONG kDefaultMaxPinLength = 15;
 constexpr uint8_t kLengthNotSet = 0xFF;
 
-/// The flags of CK_TOKEN_INFO that tell of one PIN.
-struct pin_flags
-{
-    CK_FLAGS initialized;
-    CK_FLAGS countLow;
-    CK_FLAGS finalTry;
-    CK_FLAGS locked;
-    CK_FLAGS toBeChanged;
-
-    constexpr CK_FLAGS GetAll() const { return initialized | countLow | finalTry | locked | toBeChanged; }
-};
-
-constexpr pin_flags kUserPinFlags = {CKF_USER_PIN_INITIALIZED, CKF_USER_PIN_COUNT_LOW, CKF_USER_PIN_FINAL_TRY,
-                                     CKF_USER_PIN_LOCKED, CKF_USER_PIN_TO_BE_CHANGED};
-constexpr pin_flags kSoPinFlags = {CKF_TOKEN_INITIALIZED, CKF_SO_PIN_COUNT_LOW, CKF_SO_PIN_FINAL_TRY, CKF_SO_PIN_LOCKED,
-                                   CKF_SO_PIN_TO_BE_CHANGED};
-
-void StoreNumber(CP11Token& token, CK_ATTRIBUTE_TYPE type, CK_ULONG value)
-{
-    Require(token.SetULong(type, value), CKR_HOST_MEMORY);
-}
-
 void StoreNames(CP11Token& token, CMDWrapper& wrapper)
 {
     CBuffer text;
     Require(wrapper.GetCardSerialNumber(&text), CKR_DEVICE_ERROR);
-    const char* serial = reinterpret_cast<const char*>(text.GetData());
-    const std::string label = std::string(kEditionCard.tokenLabel) + ' ' + serial;
-    Require(token.SetString(TOKEN_A_LABEL, label.c_str()) && token.SetString(TOKEN_A_SERIAL_NUMBER, serial),
-            CKR_HOST_MEMORY);
-}
-
-void StoreFirmwareVersion(CP11Token& token, const std::optional<applet_version>& version)
-{
-    Require(version.has_value(), CKR_DEVICE_ERROR);
-    Require(token.SetBool(TOKEN_A_FW_VERSION_MAJOR, version->major) &&
-                token.SetBool(TOKEN_A_FW_VERSION_MINOR, version->minor),
-            CKR_HOST_MEMORY);
+    StoreSerialNumber(token, kEditionCard.tokenLabel, reinterpret_cast<const char*>(text.GetData()));
 }
 
 /// The bounds take in both the user's and the administrator's PIN.
@@ -100,24 +67,7 @@ CK_FLAGS ReadPinFlags(CMDWrapper& wrapper, unsigned long role, const pin_flags& 
     if (!isInitialized)
         return 0;
 
-    CK_FLAGS flags = names.initialized;
-    if (triesLeft == 0)
-        flags |= names.locked;
-    else if (triesLeft != maxTries)
-        flags |= names.countLow;
-    if (triesLeft == 1)
-        flags |= names.finalTry;
-    if (changed == 0)
-        flags |= names.toBeChanged;
-    return flags;
-}
-
-CHWFeatureObject* FindHwFeature(CP11Token& token)
-{
-    for (CP11Object* object : token.GetObjects())
-        if (auto* feature = dynamic_cast<CHWFeatureObject*>(object))
-            return feature;
-    return nullptr;
+    return names.initialized | names.GetForTries(triesLeft, maxTries) | (changed == 0 ? names.toBeChanged : 0);
 }
 
 /// A kind of which the card tells nothing has no slots.
@@ -139,7 +89,9 @@ void CCardAccess::initTokenConstInfo()
         const CChannelLocker lock = Lock();
         CMDWrapper wrapper = MakeWrapper();
         StoreNames(m_token, wrapper);
-        StoreFirmwareVersion(m_token, ReadAppletVersion(*this));
+        const std::optional<applet_version> version = ReadAppletVersion(*this);
+        Require(version.has_value(), CKR_DEVICE_ERROR);
+        StoreFirmwareVersion(m_token, version->major, version->minor);
         StorePinLengths(m_token, wrapper);
         StoreKeySizes(m_token, wrapper, "RSA", TOKEN_A_MIN_RSA_KEY_SIZE, TOKEN_A_MAX_RSA_KEY_SIZE);
         StoreKeySizes(m_token, wrapper, "ECC", TOKEN_A_MIN_ECC_KEY_SIZE, TOKEN_A_MAX_ECC_KEY_SIZE);
