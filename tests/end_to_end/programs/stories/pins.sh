@@ -13,9 +13,9 @@ logs_in 24680
 
 step "Three wrong PINs block it"
 for _ in 1 2 3; do
-  refuses "Wrong PIN has been provided|PIN locked" logs_in "$pin"
+  refuses "Wrong PIN has been provided" logs_in "$pin"
 done
-refuses "PIN locked" logs_in 24680
+refuses "PIN locked" openssl dgst -engine pkcs11 -keyform engine -sign "$(pin=24680 key_uri key)" letter.txt
 
 step "p11tool unblocks it with the PUK"
 GNUTLS_SO_PIN=$puk GNUTLS_PIN=13579 card_tool --initialize-pin "$token_uri"
