@@ -67,9 +67,11 @@ BKMD_RESULT MakeDeviceMap(BKMD_CARD_DATA& card, uint8_t index, CCardBuffer& map)
 BKMD_RESULT RebuildContainerMap(BKMD_CARD_DATA& card)
 {
     CCardBuffer map;
-    uint8_t index = BK_MD_INDEX_NONE;
-    if (BKMD_HasDeviceCertificate(card, &index))
-        if (BKMD_RESULT result = MakeDeviceMap(card, index, map))
+    bool hasDeviceContainer = false;
+    if (BKMD_RESULT result = AskForDeviceCertificate(card, hasDeviceContainer))
+        return result;
+    if (hasDeviceContainer)
+        if (BKMD_RESULT result = MakeDeviceMap(card, card.info.deviceCertificateIndex, map))
             return result;
     const BKMD_RESULT result = BKMD_CreateFile(card, BK_MD_DIR_MSCP, BK_MD_FILE_CONTAINER_MAP, map.GetData(),
                                                map.GetLength(), BK_MD_ACCESS_PUBLIC);

@@ -11,12 +11,17 @@ using namespace cardlib;
 
 namespace {
 
+bool HasCapability(const BKMD_CARD_INFO& info)
+{
+    return (info.capabilities & BK_MD_CAPABILITY_DEVICE_CERTIFICATE) != 0;
+}
+
 /// Reads the static information anew.
 BKMD_RESULT CheckCapability(BKMD_CARD_DATA& card)
 {
     if (BKMD_RESULT result = BKMD_GetInfo(card, &card.info, BK_MD_INFO_TYPE_STATIC_INFO))
         return result;
-    return (card.info.capabilities & BK_MD_CAPABILITY_DEVICE_CERTIFICATE) != 0 ? 0 : SCARD_E_FILE_NOT_FOUND;
+    return HasCapability(card.info) ? 0 : SCARD_E_FILE_NOT_FOUND;
 }
 
 BKMD_RESULT LoadDeviceContainer(BKMD_CARD_DATA& card)
@@ -98,11 +103,24 @@ void cardlib::FillDeviceCertificateName(const BKMD_CARD_DATA& card, BKMD_FILE_NA
                           card.info.deviceSignatureKeySize != 0 ? BK_MD_KEY_SPEC_SIGNATURE : BK_MD_KEY_SPEC_EXCHANGE);
 }
 
-bool cardlib::IsProtectedFromDeletion(BKMD_CARD_DATA& card, const char* directory, const char* file)
+BKMD_RESULT cardlib::AskForDeviceCertificate(BKMD_CARD_DATA& card, bool& present)
+{
+    if (!BKMD_HasDeviceCertificate(card, nullptr))
+        if (BKMD_RESULT result = LoadStaticInfoOnce(card))
+            return result;
+    present = HasCapability(card.info);
+    return 0;
+}
+
+BKMD_RESULT cardlib::CheckDeletion(BKMD_CARD_DATA& card, const char* directory, const char* file)
 {
     const file_path path{directory, file};
-    return path.directory == BK_MD_DIR_MSCP && BKMD_HasDeviceCertificate(card, nullptr) &&
-           (path.IsContainerMap() || BKMD_IsDeviceCertificateFile(card, directory, file));
+    bool present = false;
+    if (path.directory == BK_MD_DIR_MSCP)
+        if (BKMD_RESULT result = AskForDeviceCertificate(card, present))
+            return result;
+    const bool isProtected = present && (path.IsContainerMap() || BKMD_IsDeviceCertificateFile(card, directory, file));
+    return isProtected ? SCARD_E_NO_ACCESS : 0;
 }
 
 void cardlib::RememberDeviceContainer(BKMD_CARD_INFO& info, const container_map_record& record)

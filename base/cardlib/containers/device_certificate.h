@@ -25,8 +25,12 @@ namespace cardlib {
 
 void FillDeviceCertificateName(const BKMD_CARD_DATA& card, BKMD_FILE_NAME& name);
 
-/// The certificate's file and the container map, on a card that has a device certificate.
-bool IsProtectedFromDeletion(BKMD_CARD_DATA& card, const char* directory, const char* file);
+/// BKMD_HasDeviceCertificate for those who would destroy something on a "no". When the card can't be asked, what it
+/// said before holds; when it has never said anything, that is a failure.
+[[nodiscard]] BKMD_RESULT AskForDeviceCertificate(BKMD_CARD_DATA& card, bool& present);
+
+/// SCARD_E_NO_ACCESS for the certificate's file and the container map, on a card that has a device certificate.
+[[nodiscard]] BKMD_RESULT CheckDeletion(BKMD_CARD_DATA& card, const char* directory, const char* file);
 
 /// This is the record that every container map must have from now on.
 void RememberDeviceContainer(BKMD_CARD_INFO& info, const container_map_record& record);

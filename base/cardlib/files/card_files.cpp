@@ -77,8 +77,8 @@ BKMD_RESULT BKMD_CreateFile(BKMD_CARD_DATA& card, const char* directory, const c
 
 BKMD_RESULT BKMD_DeleteFile(BKMD_CARD_DATA& card, const char* directory, const char* file)
 {
-    if (IsProtectedFromDeletion(card, directory, file))
-        return SCARD_E_NO_ACCESS;
+    if (BKMD_RESULT refusal = CheckDeletion(card, directory, file))
+        return refusal;
     const BKMD_RESULT result = DeleteOneFile(card, {directory, file});
     if (CNameField(directory) == BK_MD_DIR_VENDOR)
         return result;

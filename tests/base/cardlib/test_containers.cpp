@@ -166,6 +166,33 @@ TEST(DeviceCertificate, SurvivesACardThatTellsTooLittle)
     EXPECT_FALSE(BKMD_HasDeviceCertificate(without, &index));
 }
 
+TEST(DeviceCertificate, StaysProtectedWhenTheReaderLosesAQuestion)
+{
+    for (int question : {1, 2}) {
+        SCOPED_TRACE(question);
+        CConnectedCard card(WithDeviceCertificate());
+        card.LogIn();
+        card.chip.fault(CardFault::Lost, question, 0x10);
+        EXPECT_EQ(SCARD_E_NO_ACCESS, BKMD_DeleteFile(card, "mscp", "cmapfile"));
+        EXPECT_NE(nullptr, card.chip.files().find("mscp", "cmapfile"));
+    }
+
+    CScriptedCard unknown({"", "", "9000", "9000"});
+    EXPECT_EQ(kReaderFailure, BKMD_DeleteFile(unknown, "mscp", "cmapfile"));
+    EXPECT_EQ(0u, unknown.CountSent("B0A8"));
+}
+
+TEST(FreeNonAuthenticated, KeepsTheMapOfACardThatMayHaveADeviceContainer)
+{
+    CConnectedCard card(WithDeviceCertificate());
+    const Bytes map = card.Read("mscp", "cmapfile");
+    card.answer = [&](const Bytes& command) {
+        return command == Hex("B010050000") ? Bytes() : card.chip.transmit(command);
+    };
+    EXPECT_EQ(kReaderFailure, BKMD_FreeNonAuthenticated(card));
+    EXPECT_EQ(map, card.Read("mscp", "cmapfile"));
+}
+
 TEST(FreeNonAuthenticated, EmptiesACardWithoutALogin)
 {
     EidProfile profile;
