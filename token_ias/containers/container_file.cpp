@@ -29,6 +29,17 @@ const asn_node* FindPart(const asn_node_ptr& file, const CKeyContainer& containe
     return CP11Container::FindEncodedPart(file.get(), static_cast<uint32_t>(container.GetType()));
 }
 
+/// A slot that may decipher makes its key look like an exchange key. Only the file tells of a signature container
+/// there.
+void RestoreSignatureType(const asn_node_ptr& file, CKeyContainer& container)
+{
+    if (!IsExchangeType(container.GetType()) || FindPart(file, container) != nullptr)
+        return;
+    const CK_ULONG signatureType = getPairedContainerType(container.GetType());
+    if (CP11Container::FindEncodedPart(file.get(), static_cast<uint32_t>(signatureType)) != nullptr)
+        container.SetULong(CKA_CONTAINER_TYPE, signatureType);
+}
+
 /// The new content of the file. The part of the paired container, which may be null, stays as it is stored.
 CSecureBytes Encode(const CKeyContainer& container, CKeyContainer* paired, const CBuffer& stored)
 {
@@ -75,6 +86,7 @@ void CContainers::readContainerExtData(CKeyContainer& container)
             return;
         LogContent(content.GetData(), content.GetLength());
         const asn_node_ptr file = CP11Object::ParseEncoded(content.GetData(), content.GetLength());
+        RestoreSignatureType(file, container);
         container.Decode(FindPart(file, container));
     });
 }
