@@ -73,8 +73,8 @@ unsigned long CPinDialogs::UnblockAuthenticator(CUIPinManager* manager, unsigned
         bool isUnblockingPinSet = false;
         if (!request.wrapper.IsRolePinInitialized(unblockingRole, &isUnblockingPinSet))
             Require(request.Has(MD_PIN_FLAG_ANY_UNBLOCK_STATE), CKR_DEVICE_ERROR);
-        if (request.Has(MD_PIN_FLAG_PINPAD))
-            usePinPad(request, unblockingRole);
+        if (request.Has(MD_PIN_FLAG_PINPAD)) // the administrator's key also sets a PIN that no other PIN unblocks
+            usePinPad(request, unblockingRole != ROLE_UNDEFINED ? std::optional(unblockingRole) : std::nullopt);
 
         setOperation(request, UI_PIN_PP_OP_UNBLOCK);
         if (isUnblockingPinSet)
