@@ -2,39 +2,9 @@
 #include "common/configurator.h"
 #include "tests/card/ias_card.h"
 #include "tests/card/pcsc_service.h"
-#include "tests/common/temporary_folder.h"
+#include "tests/support/installation.h"
 #include "tests/support/loaded_module.h"
-#include "tests/support/own_namespace.h"
 #include "token/pin_program.h"
-
-namespace {
-
-/// For the length of a scope this thread and those that it starts see the installation in the place of /usr/local.
-class CInstallation
-{
-public:
-    CInstallation()
-    {
-        const std::string install = "DESTDIR=" + m_root.GetPath("") + " " CMAKE " --install " BUILD_FOLDER;
-        EXPECT_EQ(0, system((install + " --prefix /usr/local >/dev/null").c_str()));
-        EXPECT_TRUE(enterOwnNamespace());
-        if (testing::Test::HasFailure())
-            throw std::runtime_error("not installed");
-        for (const char* folder : kFolders)
-            EXPECT_EQ(0, mount(m_root.GetPath(folder).c_str(), folder, nullptr, MS_BIND, nullptr));
-    }
-    ~CInstallation()
-    {
-        for (const char* folder : kFolders)
-            umount2(folder, MNT_DETACH);
-    }
-
-private:
-    static constexpr const char* kFolders[] = {"/usr/local/lib", "/usr/local/etc"};
-    CTemporaryFolder m_root;
-};
-
-} // namespace
 
 TEST(Installation, ShowsTheCardThroughTheProxyAndHasItsPinDialogReady)
 {

@@ -86,9 +86,10 @@ inline CK_RV signWith(const Session& session, const char* label)
     return key.checkSigning(session, session.findOne(CKO_PRIVATE_KEY, label));
 }
 
-inline CK_RV initToken(const char* pin)
+inline CK_RV initToken(const char* pin, const char* labelText = "")
 {
-    CK_UTF8CHAR label[32] = {};
+    Bytes label = bytesOf(labelText);
+    label.resize(32, ' ');
     Bytes value = bytesOf(pin != nullptr ? pin : "");
-    return C_InitToken(TestModule::kSlot, pin != nullptr ? value.data() : nullptr, value.size(), label);
+    return C_InitToken(TestModule::kSlot, pin != nullptr ? value.data() : nullptr, value.size(), label.data());
 }
