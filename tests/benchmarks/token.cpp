@@ -76,17 +76,22 @@ struct Desk
         Require(session.sign(key, CKM_SHA256_RSA_PKCS, bytesOf("text")).code == CKR_OK);
     }
 
-    /// Counts all the time of the work but the card's own.
+    /// All the time of the work but the card's own, in seconds.
     template <typename Work>
-    void measureHost(benchmark::State& state, const Work& work)
+    double measureHost(bool isReplay, const Work& work)
     {
-        for (auto _ : state) {
-            const Clock::time_point start = Clock::now();
-            work();
-            const Clock::duration whole = Clock::now() - start;
-            const Clock::duration ofCard = withCard([](TimedCard& timed) { return std::exchange(timed.busy, {}); });
-            state.SetIterationTime(std::chrono::duration<double>(whole - ofCard).count());
-        }
+        withCard([&](TimedCard& timed) {
+            timed.busy = {};
+            timed.isReplaying = isReplay;
+        });
+        const Clock::time_point start = Clock::now();
+        work();
+        const Clock::duration whole = Clock::now() - start;
+        const Clock::duration ofCard = withCard([](TimedCard& timed) {
+            timed.isReplaying = false;
+            return timed.busy;
+        });
+        return std::chrono::duration<double>(whole - ofCard).count();
     }
 
     PcscService service;
@@ -98,41 +103,39 @@ struct Desk
     CK_OBJECT_HANDLE key = 0;
 };
 
+void sendByHand(SCARDHANDLE handle, const std::vector<std::pair<Bytes, Bytes>>& exchanges)
+{
+    Require(SCardBeginTransaction(handle) == SCARD_S_SUCCESS);
+    for (const auto& [command, expected] : exchanges) {
+        uint8_t answer[262];
+        DWORD length = sizeof answer;
+        Require(SCardTransmit(handle, SCARD_PCI_T1, command.data(), command.size(), nullptr, answer, &length) ==
+                    SCARD_S_SUCCESS &&
+                length == expected.size());
+    }
+    Require(SCardEndTransaction(handle, SCARD_LEAVE_CARD) == SCARD_S_SUCCESS);
+}
+
+/// Each signature is followed by the same commands sent by hand, so that the machine's load weighs on both alike.
 void Signature(benchmark::State& state)
 {
     Desk desk;
-    desk.withCard([](TimedCard& card) { card.busy = {}; });
-    desk.measureHost(state, [&] { desk.sign(); });
-}
-
-void SignatureByHand(benchmark::State& state)
-{
-    Desk desk;
-    desk.sign();
-    const auto exchanges = desk.withCard([](TimedCard& card) {
-        card.isReplaying = true;
-        card.busy = {};
-        return card.exchanges;
-    });
     SCARDCONTEXT context = 0;
     SCARDHANDLE handle = 0;
     DWORD protocol = 0;
     Require(SCardEstablishContext(SCARD_SCOPE_USER, nullptr, nullptr, &context) == SCARD_S_SUCCESS);
     Require(SCardConnect(context, desk.reader.c_str(), SCARD_SHARE_SHARED, SCARD_PROTOCOL_T1, &handle, &protocol) ==
             SCARD_S_SUCCESS);
-    desk.measureHost(state, [&] {
-        Require(SCardBeginTransaction(handle) == SCARD_S_SUCCESS);
-        for (const auto& [command, expected] : exchanges) {
-            uint8_t answer[262];
-            DWORD length = sizeof answer;
-            Require(SCardTransmit(handle, SCARD_PCI_T1, command.data(), command.size(), nullptr, answer, &length) ==
-                        SCARD_S_SUCCESS &&
-                    length == expected.size());
-        }
-        Require(SCardEndTransaction(handle, SCARD_LEAVE_CARD) == SCARD_S_SUCCESS);
-    });
+    double byModule = 0, byHand = 0;
+    for (auto _ : state) {
+        const double time = desk.measureHost(false, [&] { desk.sign(); });
+        state.SetIterationTime(time);
+        byModule += time;
+        const auto exchanges = desk.withCard([](TimedCard& card) { return card.exchanges; });
+        byHand += desk.measureHost(true, [&] { sendByHand(handle, exchanges); });
+    }
+    state.counters["times_by_hand"] = byModule / byHand;
     SCardReleaseContext(context);
-    desk.withCard([](TimedCard& card) { card.isReplaying = false; });
 }
 
 void SearchAmong50Objects(benchmark::State& state)
@@ -159,7 +162,6 @@ void GetSessionInfo(benchmark::State& state)
 
 // With given counts each makes its card only once.
 BENCHMARK(Signature)->UseManualTime()->Iterations(500)->Unit(benchmark::kMicrosecond);
-BENCHMARK(SignatureByHand)->UseManualTime()->Iterations(500)->Unit(benchmark::kMicrosecond);
 BENCHMARK(SearchAmong50Objects)->Iterations(100000)->Unit(benchmark::kMicrosecond);
 BENCHMARK(GetSessionInfo)->Iterations(1000000)->Unit(benchmark::kMicrosecond);
 
