@@ -52,9 +52,9 @@ void CP11CardToken::setParts(CTokenStore& store, CCardKeys& cardKeys, const CObj
     m_filler = &filler;
 }
 
-void CP11CardToken::initMechanisms(const std::vector<mechanism_row>& cardRows)
+void CP11CardToken::initMechanisms(const std::vector<mechanism_row>& cardRows, const char* name)
 {
-    CMethodFrame(m_dialect, __func__).Run([&] {
+    CMethodFrame(m_dialect, name).Run([&] {
         releaseMechanisms();
         for (const mechanism_row& row : cardRows)
             Append(m_mechanisms, row);

@@ -113,8 +113,9 @@ protected:
     bool probeCard(const std::function<bool(CChannel*, CCardConnection*)>& isKnown) const;
     /// Opens the connection that GetCardConnection gives, unless there is one; else CKR_DEVICE_ERROR.
     void connectCard();
-    /// Builds the mechanism table anew: the card's rows, then the digests and symmetric ciphers.
-    void initMechanisms(const std::vector<mechanism_row>& cardRows);
+    /// Builds the mechanism table anew: the card's rows, then the digests and symmetric ciphers. The log shows it
+    /// under the given name.
+    void initMechanisms(const std::vector<mechanism_row>& cardRows, const char* name = "initMechanisms");
 
     /// The code that is reported for a failure: CKR_DEVICE_REMOVED for some, when the card has gone.
     virtual CK_RV mapFailure(CK_RV code) = 0;

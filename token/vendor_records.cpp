@@ -4,6 +4,7 @@
 #include "pkcs11/objects/certificate_object.h"
 #include "pkcs11/objects/container.h"
 #include "pkcs11/objects/key_object.h"
+#include "reader/channel.h"
 #include "token/require.h"
 
 #include <algorithm>
@@ -92,6 +93,20 @@ vendor_value GetHwFeatureValue(const CP11Object* object, CK_ATTRIBUTE_TYPE type)
 {
     Require(object != nullptr && object->GetULong(CKA_CLASS) == CKO_HW_FEATURE, CKR_OBJECT_HANDLE_INVALID);
     return GetStoredValue(*object, type);
+}
+
+vendor_value GetAtrValue(const CCardConnection* connection)
+{
+    Require(connection != nullptr, CKR_DEVICE_ERROR);
+    unsigned long length = 0;
+    const unsigned char* atr = connection->GetATR(&length);
+    return MakeVendorValue(atr, length);
+}
+
+vendor_value GetContainerNameValue(const CP11Container& container)
+{
+    const char* label = container.GetString(CKA_CONTAINER_LABEL);
+    return label != nullptr ? MakeVendorValue(label, strlen(label)) : vendor_value();
 }
 
 bool HasMembers(const CP11Container& container)

@@ -7,6 +7,7 @@
 
 #include <type_traits>
 
+class CCardConnection;
 class CP11Base;
 class CP11Container;
 class CP11Object;
@@ -110,6 +111,11 @@ vendor_value GetStoredValue(const CP11Base& holder, CK_ATTRIBUTE_TYPE type);
 /// The same of the hardware-feature object; CKR_OBJECT_HANDLE_INVALID for any other, or none.
 vendor_value GetHwFeatureValue(const CP11Object* object, CK_ATTRIBUTE_TYPE type);
 
+/// CKR_DEVICE_ERROR without a connection.
+vendor_value GetAtrValue(const CCardConnection* connection);
+
+/// Without a terminator.
+vendor_value GetContainerNameValue(const CP11Container& container);
 /// Whether there is anything to tell of it.
 bool HasMembers(const CP11Container& container);
 /// With the key kind and the length of an RSA key; both are 0 for other keys.

@@ -68,6 +68,10 @@ private:
 inline constexpr char kBracketFailure[] = "%s( 0x%.8lx [ %s ] )\n";
 inline constexpr char kDashFailure[] = "%s( 0x%.8lx - %s )\n";
 
+// The two forms of the last line of a method without a result.
+inline constexpr char kSpacedReturn[] = "%s( )\n";
+inline constexpr char kBareReturn[] = "%s()\n";
+
 /// For all other methods:
 ///
 ///     return CLogFrame("CP11Token::GetObject", "0x%.8lx", handle).Run([&] { ...; return object; });
@@ -109,6 +113,12 @@ public:
         m_failureFormat = format;
         return *this;
     }
+    /// kBareReturn in the place of kSpacedReturn.
+    CLogFrame& ReturnsWith(const char* format)
+    {
+        m_returnFormat = format;
+        return *this;
+    }
     /// Other words for a boolean result than YES and NO: TrueFalse, TrueFalseCapitals or OkFailed.
     CLogFrame& NamesResultBy(const char* (*words)(bool))
     {
@@ -138,7 +148,7 @@ private:
     {
         if constexpr (std::is_void_v<decltype(work())>) {
             work();
-            LogLeave("%s( )\n", m_return);
+            LogLeave(m_returnFormat, m_return);
         } else {
             auto result = work();
             Leave(result);
@@ -154,6 +164,7 @@ private:
 
     const char* m_return;
     const char* m_failure;
+    const char* m_returnFormat = kSpacedReturn;
     const char* m_failureFormat = kBracketFailure;
     const char* (*m_nameResult)(bool) = YesNo;
     bool m_left = false;

@@ -27,3 +27,21 @@ void DumpAttributeValue(uint64_t level, CK_ATTRIBUTE_TYPE type, CK_OBJECT_CLASS 
     else
         LogDump(level, value, length);
 }
+
+const char* GetNumberName(EP11Kind kind, CK_ULONG number)
+{
+    switch (kind) {
+    case P11_KIND_CLASS:
+        return GetCkoName(number);
+    case P11_KIND_CERT_TYPE:
+        return GetCkcName(number);
+    case P11_KIND_MECHANISM:
+        return GetCkmName(number);
+    case P11_KIND_KEY_TYPE:
+        return GetCkkName(number);
+    case P11_KIND_HW_FEATURE:
+        return GetCkhName(number);
+    default:
+        return nullptr;
+    }
+}

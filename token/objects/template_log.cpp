@@ -12,25 +12,6 @@ bool IsSecret(CK_ATTRIBUTE_TYPE type)
     return IsSecretAttribute(type, CKO_SECRET_KEY) || type == CKA_CUSTOM_TOKEN_ADMIN_KEY_CHANGE;
 }
 
-/// Null when the number has no name.
-const char* GetNumberName(EP11Kind kind, CK_ULONG number)
-{
-    switch (kind) {
-    case P11_KIND_CLASS:
-        return GetCkoName(number);
-    case P11_KIND_CERT_TYPE:
-        return GetCkcName(number);
-    case P11_KIND_MECHANISM:
-        return GetCkmName(number);
-    case P11_KIND_KEY_TYPE:
-        return GetCkkName(number);
-    case P11_KIND_HW_FEATURE:
-        return GetCkhName(number);
-    default:
-        return nullptr;
-    }
-}
-
 /// Nobody has checked the entry yet: a value whose length does not fit its kind is shown as bytes.
 void LogValue(const CK_ATTRIBUTE& entry)
 {

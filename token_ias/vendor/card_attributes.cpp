@@ -59,14 +59,7 @@ applet_version RequireAppletVersion(const vendor_request& request)
 
 } // namespace
 
-vendor_value ReadAtr(const vendor_request& request)
-{
-    const CCardConnection* connection = request.parts.card.GetConnection();
-    Require(connection != nullptr, CKR_DEVICE_ERROR);
-    unsigned long length = 0;
-    const unsigned char* atr = connection->GetATR(&length);
-    return MakeVendorValue(atr, length);
-}
+vendor_value ReadAtr(const vendor_request& request) { return GetAtrValue(request.parts.card.GetConnection()); }
 
 vendor_value ReadAppletId(const vendor_request&) { return MakeVendorValue(kEditionCard.appletId); }
 

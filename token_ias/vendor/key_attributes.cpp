@@ -83,8 +83,7 @@ vendor_value ReadContainerInfos(const vendor_request& request)
 
 vendor_value ReadContainerName(const vendor_request& request)
 {
-    const char* label = RequireContainer(request).GetString(CKA_CONTAINER_LABEL);
-    return label != nullptr ? MakeVendorValue(label, strlen(label)) : vendor_value();
+    return GetContainerNameValue(RequireContainer(request));
 }
 
 vendor_value ReadKeySignatureRole(const vendor_request& request)

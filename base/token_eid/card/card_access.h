@@ -16,6 +16,9 @@ namespace eid {
 
 class CCardAccess;
 
+/// The token's label and the names of new containers begin with it.
+inline constexpr char kTokenLabel[] = "Talvo+";
+
 /// Keeps other programs off the card for the length of a scope: `const CCardLock lock = card.Lock();` Locks nest, also
 /// across threads. The outermost one selects the applet again when the card was reset, or another program has selected
 /// its own. CKR_DEVICE_ERROR when the card can't be had, or the applet can't be selected.
@@ -147,6 +150,17 @@ private:
     unsigned long m_freshInfoEpoch = 0;      // of the connection at that time
     answer_observer m_observer;              // set for the length of FetchPendingAnswer
 };
+
+/// The entries that the card has reported, for a loop.
+inline BKMD_INFO_LIST<const BKMD_PIN_INFO> GetPinEntries(const BKMD_CARD_INFO& info)
+{
+    return {info.pins, info.pinCount};
+}
+/// Whether the first of two entries of this record can unblock the second. None administers itself.
+bool Administers(const BKMD_CARD_INFO& info, const BKMD_PIN_INFO& administrator, const BKMD_PIN_INFO& entry);
+
+/// What is free. A card can hold more keys than it reports slots, because a container has room for two.
+constexpr CK_ULONG GetRest(CK_ULONG total, CK_ULONG used) { return used < total ? total - used : 0; }
 
 /// For a call of the card library: a failure logs "<function> function call failed." and throws `failure`.
 void RequireSuccess(BKMD_RESULT result, const char* function, CK_RV failure = CKR_DEVICE_ERROR);
