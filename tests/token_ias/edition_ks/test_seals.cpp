@@ -16,10 +16,10 @@ protected:
     ~Seals() override { g_frozenTime = 0; }
 
     /// The key that the signature PIN guards gets a certificate of this kind.
-    void start(const std::string& settings, CertificateKind kind = CertificateKind::Seal)
+    void start(const std::string& settings, CertificateKind kind = CertificateKind::Seal, const ModuleSetup& setup = {})
     {
         module.reset();
-        module.emplace(withKeys(withSettings(settings)));
+        module.emplace(withKeys(withSettings(settings, setup)));
         session.emplace(module->openAsUser());
         ASSERT_EQ(CKR_OK, session->destroy(session->findOne(CKO_CERTIFICATE, kQualifiedKey)));
         const TestKey key = TestKey::of(*session, session->findOne(CKO_PUBLIC_KEY, kQualifiedKey));
@@ -171,4 +171,13 @@ TEST_F(Seals, TakeThePinOfALoginDialogWhoseBoxWasNotTicked)
     unverifyElsewhere(module->card(), kSignature);
     EXPECT_EQ(CKR_OK, seal());
     EXPECT_EQ(1u, holder.takeDialogs().size());
+}
+
+TEST_F(Seals, AreNotTriedWithTheFirstValueThatTheLoginHasReplaced)
+{
+    const ScriptedHolder holder;
+    start("", CertificateKind::Seal, holder.at(withFirstValue(kSignature)));
+    holder.will("new=135790 pin=123456");
+    ASSERT_EQ(CKR_OK, login());
+    EXPECT_EQ(CKR_OK, seal());
 }
