@@ -4,6 +4,7 @@
 #include "pinui/ui_pin_manager_core.h"
 #include "pinui/ui_token.h"
 #include "pkcs11/api/p11_exception.h"
+#include "reader/channel.h"
 
 void LogRefusedDialogParam(uint64_t id)
 {
@@ -23,6 +24,16 @@ CSecureBytes GetDialogValue(const CUIPinManagerCore& manager, uint64_t id)
     uint64_t size = 0;
     const uint8_t* value = manager.GetParamBinary(id, &size);
     return value != nullptr ? CSecureBytes(value, value + size) : CSecureBytes();
+}
+
+bool IsCardPresent(CCardConnection* connection)
+{
+    if (connection == nullptr)
+        return false;
+    const bool isPresent = connection->GetCardStatus() == CARD_STATUS_PRESENT;
+    if (!isPresent)
+        LogPrint(LOG_WARNING, "Token not present!\n");
+    return isPresent;
 }
 
 CK_RV GetDialogResultCode(int result, CUIToken& token)

@@ -62,11 +62,18 @@ bool IsSignedBy(const std::string& signaturePath, const std::string& path, const
 
 std::string GetFolderOf(const std::string& path) { return std::string(path.c_str(), GetFileName(path.c_str())); }
 
-std::string GetProgramStem(const std::string& path)
+std::string GetExtensionOf(const std::string& path)
 {
     const std::string name = GetFileName(path.c_str());
     const size_t last = name.find_last_of(". \\");
-    return last != std::string::npos && name[last] == '.' ? RemoveAll(name, name.substr(last)) : name;
+    return last != std::string::npos && name[last] == '.' ? name.substr(last) : "";
+}
+
+std::string GetProgramStem(const std::string& path)
+{
+    const std::string name = GetFileName(path.c_str());
+    const std::string extension = GetExtensionOf(path);
+    return extension.empty() ? name : RemoveAll(name, extension);
 }
 
 std::string SelectPinProgram(const char* setting, const std::string& modulePath, const std::string& moduleFolder)

@@ -11,6 +11,9 @@ constexpr char kNoPinProgram[] = "default";
 /// Everything before the file name, with the separator.
 std::string GetFolderOf(const std::string& path);
 
+/// The end of the file name from its last dot on; no text when a blank or a backslash follows the dot.
+std::string GetExtensionOf(const std::string& path);
+
 /// The file name without its extension, which goes wherever it stands in the name. A program's signature is named after
 /// the stem, and covers it.
 std::string GetProgramStem(const std::string& path);

@@ -67,13 +67,13 @@ std::string ReadLanguageSetting(std::string text)
     return text == "cs" ? "cz" : text;
 }
 
-CK_ULONG ReadTimeoutSetting(const std::string& text)
+CK_ULONG ReadTimeoutSetting(const std::string& text, long mostSeconds)
 {
     char* end = nullptr;
     const long seconds = strtol(text.c_str(), &end, 10);
     if (end == text.c_str())
         throw CP11Exception(CKR_ARGUMENTS_BAD);
-    const CK_ULONG timeout = std::clamp<long>(seconds, kShortestTimeout, INT_MAX) * kMillisecondsPerSecond;
+    const CK_ULONG timeout = std::clamp<long>(seconds, kShortestTimeout, mostSeconds) * kMillisecondsPerSecond;
     LogPrint(LOG_INFO, "Timeout : %lu\n", timeout);
     return timeout;
 }

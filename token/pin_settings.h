@@ -15,7 +15,7 @@ std::string GetSettingText(const CK_UTF8CHAR* pPin, CK_ULONG ulPinLen);
 /// The language as the token keeps it: in lower case, and Czech as "cz".
 std::string ReadLanguageSetting(std::string text);
 /// Milliseconds, from a text that counts seconds.
-CK_ULONG ReadTimeoutSetting(const std::string& text);
+CK_ULONG ReadTimeoutSetting(const std::string& text, long mostSeconds = INT32_MAX);
 CK_ULONG ReadSigPinPolicySetting(const std::string& text);
 
 /// Whether the dialogs speak this language, which is given in lower case.

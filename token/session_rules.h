@@ -14,6 +14,9 @@ void CheckSessionRequest(CK_FLAGS flags, CK_SESSION_HANDLE* phSession);
 /// counted only against others of its kind. `loggedIn` is CKU_SO, CKU_USER or kNoUserType.
 void AdmitSession(const CP11CardToken& token, CK_FLAGS flags, CK_USER_TYPE loggedIn);
 
+/// At the end of a login: forgets the security officer's PIN in every session, and that the login was emulated.
+void DropLoginTraces(CP11CardToken& token);
+
 /// Steps that must all run, whichever of them fails: a login has to end even when the card no longer answers.
 class CCleanUp
 {

@@ -16,17 +16,6 @@ static_assert(GetRoleAttribute(ROLE_7) == CKA_IAS_PIN_ROLE_7);
 
 } // namespace
 
-void CheckPinArgument(const CK_UTF8CHAR* pPin, CK_ULONG ulPinLen)
-{
-    Require((pPin != nullptr || ulPinLen == 0) && !IsLengthImpossible(ulPinLen), CKR_ARGUMENTS_BAD);
-}
-
-CSecureBytes CopyPinArgument(const CK_UTF8CHAR* pPin, CK_ULONG ulPinLen)
-{
-    CheckPinArgument(pPin, ulPinLen);
-    return CSecureBytes(pPin, pPin + ulPinLen);
-}
-
 void ShowLoggedOut(const pin_parts& parts)
 {
     parts.token.updateSessionsState(kNoUserType);

@@ -3,24 +3,12 @@
 
 #include "common/bytes/secure_bytes.h"
 #include "pkcs11/api/cryptoki.h"
+#include "token/pin_arguments.h"
 #include "token_ias/admin/pin_parts.h"
 
 class CMDWrapper;
 
-// --- arguments and sessions
-
-/// CKR_ARGUMENTS_BAD for a length without a PIN.
-void CheckPinArgument(const CK_UTF8CHAR* pPin, CK_ULONG ulPinLen);
-/// The same test, then the bytes.
-CSecureBytes CopyPinArgument(const CK_UTF8CHAR* pPin, CK_ULONG ulPinLen);
-
-constexpr bool IsLoggedInState(CK_STATE state)
-{
-    return state == CKS_RO_USER_FUNCTIONS || state == CKS_RW_USER_FUNCTIONS || state == CKS_RW_SO_FUNCTIONS;
-}
-
-/// The log line for a session in the wrong state; takes its handle and the state.
-inline constexpr char kInvalidSessionState[] = "Session(0x%.8lx) state invalid (0x%.8lx).\n";
+// --- sessions
 
 /// Makes all sessions public and hides the private objects.
 void ShowLoggedOut(const pin_parts& parts);

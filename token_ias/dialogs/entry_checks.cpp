@@ -2,6 +2,7 @@
 #include "common/threads/no_cancel.h"
 #include "pinui/ui_pin_params.h"
 #include "pkcs11/api/log_frame.h"
+#include "token/dialog_result.h"
 #include "token/require.h"
 #include "token_ias/card/card_access.h"
 #include "token_ias/dialogs/pin_dialogs.h"
@@ -43,13 +44,4 @@ bool CPinDialogs::verifyEntry(const char* name, unsigned long role, const uint8_
     return failure == CKR_OK;
 }
 
-bool CPinDialogs::IsPresent()
-{
-    CCardConnection* connection = m_card.GetConnection();
-    if (connection == nullptr)
-        return false;
-    const bool isPresent = connection->GetCardStatus() == CARD_STATUS_PRESENT;
-    if (!isPresent)
-        LogPrint(LOG_WARNING, "Token not present!\n");
-    return isPresent;
-}
+bool CPinDialogs::IsPresent() { return IsCardPresent(m_card.GetConnection()); }

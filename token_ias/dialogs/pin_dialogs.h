@@ -87,7 +87,6 @@ public:
 private:
     struct dialog_request;
 
-    static bool checkPinProviderModule(const std::string& path);
     /// The plain provider, which shows no window, unless a genuine program is there.
     std::unique_ptr<CUIPinProvider> createPinProvider(bool silent) const;
 

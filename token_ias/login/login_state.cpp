@@ -1,8 +1,8 @@
 #include "token_ias/login/login_state.h"
 
-#include "pkcs11/slots/session.h"
 #include "token/card_token.h"
 #include "token/require.h"
+#include "token/session_rules.h"
 #include "token_ias/card/card_access.h"
 
 CLoginState::CLoginState(CP11CardToken& token, CCardAccess& card)
@@ -44,13 +44,7 @@ void CLoginState::EndLogin(bool allRoles)
 void CLoginState::ForgetLogin()
 {
     m_authenticator.Clear();
-    // In whichever session it was given: used after a change, it would cost the administrator's PIN a try.
-    for (CP11Session* session : m_token.GetSessions())
-        session->SetEncryptedPin(nullptr, 0);
-    if (IsEmulated()) {
-        m_token.SetBool(CKA_CUSTOM_EMULATE_SESSION_USER, CK_FALSE);
-        LogPrint(LOG_INFO, "Emulated session as 'CKU_USER' -> CLEAR!\n");
-    }
+    DropLoginTraces(m_token);
 }
 
 void CLoginState::deauthenticateSigPin()
