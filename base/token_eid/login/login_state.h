@@ -41,8 +41,10 @@ public:
     void EndLogin();
     /// Forgets the held PIN, the security officer's PIN in every session, and that the login was emulated.
     void ForgetLogin();
-    /// Drops the private session objects, makes all sessions public, refreshes the PIN flags and hides the private
-    /// token objects. Every step runs; the first failure is thrown.
+    /// Makes all sessions public and hides the private objects.
+    void MakeSessionsPublic();
+    /// The same for a logout, which also drops the private session objects and refreshes the PIN flags. Every step
+    /// runs; the first failure is thrown.
     void ShowLoggedOut();
 
     /// Refreshes the PIN flags of the token information, which also tell whether somebody is logged in.
