@@ -20,6 +20,15 @@ asn_x509_ptr ParseCertificate(const CP11Object& certificate, CK_RV failure)
     return asn_x509_ptr(parsed);
 }
 
+asn_x509_ptr ParseCertificateIfPossible(const CP11Object& certificate)
+{
+    try {
+        return ParseCertificate(certificate, CKR_DATA_INVALID);
+    } catch (const CP11Exception&) {
+        return nullptr;
+    }
+}
+
 std::vector<uint8_t> GetCertificateField(const asn_x509& certificate, uint32_t field)
 {
     std::vector<uint8_t> value(std::max(asn_x509_get(&certificate, field), 0));

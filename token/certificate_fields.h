@@ -8,6 +8,8 @@
 
 /// The parsed CKA_VALUE. When it is missing or no certificate, that is logged and `failure` thrown.
 [[nodiscard]] asn_x509_ptr ParseCertificate(const CP11Object& certificate, CK_RV failure);
+/// Null, after the same lines in the log, when the value is no certificate.
+[[nodiscard]] asn_x509_ptr ParseCertificateIfPossible(const CP11Object& certificate);
 
 /// Empty for a field that the certificate lacks.
 [[nodiscard]] std::vector<uint8_t> GetCertificateField(const asn_x509& certificate, uint32_t field);

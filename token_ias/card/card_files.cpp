@@ -2,7 +2,6 @@
 
 #include "md/files/file_path.h"
 #include "md/files/zlib_pack.h"
-#include "pkcs11/objects/object.h"
 
 #include <algorithm>
 #include <cstring>
@@ -54,13 +53,6 @@ bool IsLastPieceUnwritten(const CBuffer& stored)
     const uint64_t size = stored.GetLength();
     const uint64_t lastPiece = size == 0 ? 0 : (size - 1) / kPieceSize * kPieceSize;
     return std::all_of(stored.GetData() + lastPiece, stored.GetData() + size, [](uint8_t byte) { return byte == 0; });
-}
-
-CSecureBytes EncodeFileContent(const asn_node* element)
-{
-    CSecureBytes content(CP11Object::WriteEncoded(element));
-    CP11Object::WriteEncoded(element, content.data());
-    return content;
 }
 
 write_result CreateCardFile(CMDWrapper& wrapper, const char* directory, const char* name, CByteRun content,

@@ -2,8 +2,6 @@
 /// file may be listed and yet be missing, or be there with zeros in the place of its content.
 #pragma once
 
-#include "common/bytes/secure_bytes.h"
-#include "crypto/asn/asn_node.h"
 #include "md/card_wrapper.h"
 
 #include <optional>
@@ -25,9 +23,6 @@ enum class EFileState
 
 /// Whether these stored bytes end as a new file begins: with zeros throughout the last piece that a write sends.
 [[nodiscard]] bool IsLastPieceUnwritten(const CBuffer& stored);
-
-/// The content of a file that holds this element.
-[[nodiscard]] CSecureBytes EncodeFileContent(const asn_node* element);
 
 /// How a write has ended: the step that failed, with the wrapper's error.
 struct write_result

@@ -1,8 +1,8 @@
 // A container's file in "bk_p11", which keeps the attributes that the card's own structures have no place for.
 
-#include "pkcs11/objects/template.h"
 #include "token/method_frame.h"
 #include "token/require.h"
+#include "token/stores/file_content.h"
 #include "token_ias/card/card_access.h"
 #include "token_ias/card/card_files.h"
 #include "token_ias/containers/containers.h"
@@ -18,17 +18,6 @@ void NameFile(const CKeyContainer& container, card_file_name& name)
     LogDump(LOG_DEBUG, name, sizeof name);
 }
 
-void LogContent(const void* content, size_t length)
-{
-    LogPrint(LOG_DEBUG, "Container file content :\n");
-    LogDump(LOG_DEBUG, content, length);
-}
-
-const asn_node* FindPart(const asn_node_ptr& file, const CKeyContainer& container)
-{
-    return CP11Container::FindEncodedPart(file.get(), static_cast<uint32_t>(container.GetType()));
-}
-
 /// A slot that may decipher makes its key look like an exchange key. Only the file tells of a signature container
 /// there.
 void RestoreSignatureType(const asn_node_ptr& file, CKeyContainer& container)
@@ -38,28 +27,6 @@ void RestoreSignatureType(const asn_node_ptr& file, CKeyContainer& container)
     const CK_ULONG signatureType = getPairedContainerType(container.GetType());
     if (CP11Container::FindEncodedPart(file.get(), static_cast<uint32_t>(signatureType)) != nullptr)
         container.SetULong(CKA_CONTAINER_TYPE, signatureType);
-}
-
-/// The new content of the file. The part of the paired container, which may be null, stays as it is stored.
-CSecureBytes Encode(const CKeyContainer& container, CKeyContainer* paired, const CBuffer& stored)
-{
-    CP11Template certificate;
-    CP11Template publicKey;
-    CP11Template privateKey;
-    if (paired != nullptr && stored.GetLength() > 0) {
-        const asn_node_ptr file = CP11Object::ParseEncoded(stored.GetData(), stored.GetLength());
-        paired->Decode(FindPart(file, *paired), &certificate, &publicKey, &privateKey);
-    }
-
-    LogPrint(LOG_DEBUG, "Encoding of first container(%p)\n", static_cast<const void*>(&container));
-    asn_node_ptr first = container.Encode();
-    asn_node_ptr second;
-    if (paired != nullptr) {
-        LogPrint(LOG_DEBUG, "Encoding of second container %p\n", static_cast<void*>(paired));
-        second = paired->EncodeTemplates(&certificate, &publicKey, &privateKey);
-    }
-    LogPrint(LOG_DEBUG, "Merge containers\n");
-    return EncodeFileContent(CP11Container::MergeEncodedContainer(std::move(first), std::move(second)).get());
 }
 
 void RequireWritten(const write_result& result, const char* name)
@@ -84,8 +51,7 @@ void CContainers::readContainerExtData(CKeyContainer& container)
             LogPrint(LOG_WARNING, "File '%s' not read successfully.\n", name);
         if (content.GetLength() == 0)
             return;
-        LogContent(content.GetData(), content.GetLength());
-        const asn_node_ptr file = CP11Object::ParseEncoded(content.GetData(), content.GetLength());
+        const asn_node_ptr file = ParseContainerFile({content.GetData(), content.GetLength()});
         RestoreSignatureType(file, container);
         container.Decode(FindPart(file, container));
     });
@@ -106,8 +72,7 @@ void CContainers::writeContainerExtData(CKeyContainer& container)
         Require(state != EFileState::CardFailed, CKR_DEVICE_ERROR, "File '%s' not read successfully.\n", name);
         if (state == EFileState::Damaged)
             stored.Clear();
-        const CSecureBytes content = Encode(container, paired, stored);
-        LogContent(content.data(), content.size());
+        const CSecureBytes content = EncodeContainerFile(container, paired, {stored.GetData(), stored.GetLength()});
 
         (void)m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES);
         const auto write = state == EFileState::Missing ? CreateCardFile : RewriteCardFile;

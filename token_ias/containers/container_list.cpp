@@ -10,8 +10,6 @@
 #include "token_ias/containers/key_checks.h"
 #include "token_ias/ias_dialect.h"
 
-#include <algorithm>
-
 namespace {
 
 /// An empty container for this key, with a new name.
@@ -55,42 +53,7 @@ void CContainers::initContainers()
 
 void CContainers::updateContainer(bool all)
 {
-    CLogFrame("CP11TokenIAS::updateContainer", "%s", NameObjectFilter(all)).Run([&] {
-        LogPrint(LOG_DEBUG, "Containers count : %d\n", static_cast<int>(m_list.size()));
-        for (const auto& container : m_list)
-            for (CP11Object* member : container->GetMembers())
-                ShowObjectLogged(m_token, *member, all);
-    });
-}
-
-void CContainers::releaseContainers()
-{
-    CMethodFrame(kIasDialect, __func__).Run([&] {
-        for (const auto& container : m_list) {
-            ReleaseObject(m_token, container->ReplaceCertificate(nullptr));
-            ReleaseObject(m_token, container->ReplacePrivateKey(nullptr));
-            ReleaseObject(m_token, container->ReplacePublicKey(nullptr));
-            LogPrint(LOG_INFO, "Container(%p) name[ %s ] released\n", static_cast<void*>(container.get()),
-                     GetText(*container, CKA_CONTAINER_LABEL));
-        }
-        m_list.clear();
-    });
-}
-
-std::unique_ptr<CKeyContainer> CContainers::removeContainer(CKeyContainer& container)
-{
-    std::unique_ptr<CKeyContainer> removed;
-    CMethodFrame(kIasDialect, __func__, &container).Run([&] {
-        const auto place =
-            std::find_if(m_list.begin(), m_list.end(), [&](const auto& held) { return held.get() == &container; });
-        if (place != m_list.end()) {
-            removed = std::move(*place);
-            m_list.erase(place);
-        }
-        for (CP11Object* member : container.GetMembers())
-            m_token.RemoveObject(member);
-    });
-    return removed;
+    CLogFrame("CP11TokenIAS::updateContainer", "%s", NameObjectFilter(all)).Run([&] { showMembers(all); });
 }
 
 CKeyContainer& CContainers::createContainer(const CP11Object& key)

@@ -4,11 +4,11 @@
 #include "pkcs11/objects/rsa_key_object.h"
 #include "token/card_token.h"
 #include "token/containers/member_attributes.h"
+#include "token/containers/member_rules.h"
 #include "token/object_filler.h"
 #include "token/require.h"
 #include "token_ias/card/card_access.h"
 #include "token_ias/containers/card_public_key.h"
-#include "token_ias/containers/certificate_rules.h"
 #include "token_ias/containers/containers.h"
 #include "token_ias/ias_dialect.h"
 #include "token_ias/variant/container_rules.h"
@@ -30,12 +30,9 @@ std::unique_ptr<CP11Certificate> ReadCertificate(CMDWrapper& wrapper, const MD_C
         return nullptr;
     LogPrint(LOG_DEBUG, "Certificate (%s) :\n", name);
     LogDump(LOG_DEBUG, value.GetData(), value.GetLength());
-
-    auto certificate = std::make_unique<CP11X509Certificate>();
+    std::unique_ptr<CP11Certificate> certificate = MakeCardCertificate({value.GetData(), value.GetLength()});
     certificate->SetHandle(token.nextObjectHandle());
-    certificate->SetBool(CKA_TOKEN, CK_TRUE);
     certificate->SetString(CKA_LABEL, info.name);
-    certificate->SetBytes(CKA_VALUE, value.GetData(), value.GetLength());
     return certificate;
 }
 
@@ -70,47 +67,11 @@ void DescribeKeys(const MD_CONTAINER_INFO& info, const CObjectFiller& filler, CK
 {
     CP11Object& publicKey = *container.GetPublicKey();
     CP11Object& privateKey = *container.GetPrivateKey();
-    for (CP11Object* key : {&publicKey, &privateKey}) {
-        key->SetBool(CKA_TOKEN, CK_TRUE);
-        key->SetString(CKA_LABEL, info.name);
-        if (const CP11Object* certificate = container.GetCertificate())
-            CopyValue(*certificate, *key, CKA_SUBJECT);
-    }
-
-    publicKey.SetBool(CKA_VERIFY, info.maySign);
-    publicKey.SetBool(CKA_ENCRYPT, info.mayDecipher);
+    DescribeCardKeys(container, info.maySign, info.mayDecipher);
     filler.fillPublicKey(publicKey);
-
-    privateKey.SetBool(CKA_PRIVATE, CK_TRUE);
-    privateKey.SetBool(CKA_SENSITIVE, CK_TRUE);
-    privateKey.SetBool(CKA_SIGN, info.maySign);
-    privateKey.SetBool(CKA_DECRYPT, info.mayDecipher);
     if (info.keyType == kKeyKindEcc)
         CopyValue(publicKey, privateKey, CKA_ID);
     filler.fillPrivateKey(privateKey);
-}
-
-/// A key on the card needs a login, whatever the container's file says.
-void KeepPrivate(CP11Object& privateKey)
-{
-    if (privateKey.GetBool(CKA_PRIVATE))
-        return;
-    LogPrint(LOG_WARNING, "Private card key (%p) handle ( 0x%.8lx ) has CKA_PRIVATE=CK_FALSE!\n",
-             static_cast<void*>(&privateKey), privateKey.GetHandle());
-    const CK_BBOOL isPrivate = CK_TRUE;
-    SetInternally(privateKey, CKA_PRIVATE, &isPrivate, sizeof isPrivate);
-}
-
-/// Applications find a certificate's key by the identifier that the two share.
-void ShareKeyIdWithCertificate(const CKeyContainer& container)
-{
-    CP11Object* certificate = container.GetCertificate();
-    const CP11Object* key = container.GetPrivateKey();
-    if (certificate == nullptr || !checkCertificateId(*certificate) || key == nullptr || IsEmpty(*key, CKA_ID))
-        return;
-    LogPrint(LOG_WARNING, "Certificate (%p) handle ( 0x%.8lx ) set CKA_ID as key!\n", static_cast<void*>(certificate),
-             certificate->GetHandle());
-    CopyValue(*key, *certificate, CKA_ID);
 }
 
 } // namespace
@@ -140,7 +101,8 @@ std::unique_ptr<CKeyContainer> CContainers::createContainer(const MD_CONTAINER_I
             container->GetPrivateKey()->SetBool(CKA_ALWAYS_AUTHENTICATE, CK_TRUE);
         if (hasKeys)
             KeepPrivate(*container->GetPrivateKey());
-        ShareKeyIdWithCertificate(*container);
+        if (container->GetCertificate() != nullptr && checkCertificateId(*container->GetCertificate()))
+            ShareKeyIdWithCertificate(*container);
         return container.get();
     };
     try {

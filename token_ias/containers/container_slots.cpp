@@ -65,10 +65,7 @@ CKeyContainer& CContainers::createTokenContainer(CK_ULONG type, CK_ULONG keyBits
         std::unique_ptr<CKeyContainer> container = Describe(type, slot);
         Require(wrapper.CMapCreateContainer(&slot), CKR_DEVICE_ERROR);
         (void)m_card.ReadCacheFile(kAllCacheCounters);
-        for (const auto& old : m_list)
-            if (old->GetIndex() == slot.containerIndex)
-                old->MarkSuperseded();
-        return m_list.emplace_back(std::move(container)).get();
+        return &addNewContainer(std::move(container));
     };
     return *CMethodFrame(kIasDialect, __func__, type, keyBits, CK_ULONG{generate}).Run(work, LOG_LEAVE);
 }

@@ -3,7 +3,6 @@
 #include "crypto/keys/ecc_key.h"
 #include "md/card_wrapper.h"
 #include "pkcs11/objects/ec_domain.h"
-#include "pkcs11/objects/rsa_components.h"
 #include "pkcs11/slots/token.h"
 #include "token/containers/member_attributes.h"
 #include "token/method_frame.h"
@@ -19,18 +18,6 @@ CByteRun RequireRun(const CP11Object& key, CK_ATTRIBUTE_TYPE type)
     const CByteRun value = GetRun(key, type);
     Require(value.size > 0, CKR_ATTRIBUTE_VALUE_INVALID, "Missing '%s' attribute value.\n", GetCkaName(type));
     return value;
-}
-
-CK_ULONG CheckRsaKey(const CP11Object& key)
-{
-    CRSA context;
-    for (const rsa_component& component : kRsaComponents) {
-        const CByteRun value = GetRun(key, component.attribute);
-        Require(value.size > 0 && context.SetAttribute(component.keyAttribute, value.data, value.size),
-                CKR_ATTRIBUTE_VALUE_INVALID, "Unexpected '%s' attribute value for test.\n", component.name);
-    }
-    Require(context.CheckPrivateKey(), CKR_TEMPLATE_INCONSISTENT, "RSA key attributes inconsistent.\n");
-    return 8 * GetRun(key, CKA_MODULUS).size;
 }
 
 CK_ULONG CheckEcKey(const CP11Object& key)
@@ -56,14 +43,6 @@ CK_ULONG verifyImportedKey(const CP11Token& token, const CP11Object& key)
     };
     CMethodFrame(kIasDialect, __func__, &key, &keyBits).Run(work, LOG_LEAVE);
     return keyBits;
-}
-
-void RequireKeySize(const CP11Token& token, CK_KEY_TYPE keyType, CK_ULONG keyBits)
-{
-    const bool isRsa = keyType == CKK_RSA;
-    Require(keyBits >= token.GetULong(isRsa ? TOKEN_A_MIN_RSA_KEY_SIZE : TOKEN_A_MIN_ECC_KEY_SIZE) &&
-                keyBits <= token.GetULong(isRsa ? TOKEN_A_MAX_RSA_KEY_SIZE : TOKEN_A_MAX_ECC_KEY_SIZE),
-            CKR_KEY_SIZE_RANGE);
 }
 
 CK_ULONG LoadCurve(const CP11Object& key, CECC& context)

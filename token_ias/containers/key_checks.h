@@ -1,7 +1,7 @@
 /// The checks of key material that an application brings. Failures are logged and thrown as CP11Exception.
 #pragma once
 
-#include "pkcs11/objects/object.h"
+#include "token/containers/new_keys.h"
 
 class CECC;
 class CP11Token;
@@ -9,9 +9,6 @@ class CP11Token;
 /// Checks an RSA private key or either half of an EC pair, and its size against the token's bounds. Returns the size in
 /// bits.
 CK_ULONG verifyImportedKey(const CP11Token& token, const CP11Object& key);
-
-/// CKR_KEY_SIZE_RANGE for a size outside the token's bounds for RSA or EC keys.
-void RequireKeySize(const CP11Token& token, CK_KEY_TYPE keyType, CK_ULONG keyBits);
 
 /// Loads the curve of CKA_EC_PARAMS into the context, and returns its size in bits.
 CK_ULONG LoadCurve(const CP11Object& key, CECC& context);

@@ -2,8 +2,8 @@
 
 #include "pkcs11/objects/data_object.h"
 #include "token/card_token.h"
-#include "token/objects/object_classes.h"
 #include "token/require.h"
+#include "token/stores/file_content.h"
 #include "token_ias/card/card_access.h"
 #include "token_ias/card/card_files.h"
 #include "token_ias/ias_dialect.h"
@@ -12,30 +12,16 @@ namespace {
 
 constexpr unsigned kMaxDataObjects = 16;
 
-// The values of CKA_USER_FLAGS.
-constexpr CK_ULONG kContentUnread = 0;
-constexpr CK_ULONG kContentKnown = 1;
-
-constexpr CK_ATTRIBUTE_TYPE kContentAttributes[] = {CKA_LABEL, CKA_APPLICATION, CKA_OBJECT_ID, CKA_VALUE};
-
 constexpr const char* kReadFailed = "ReadFile (%s) function call failed.\n";
 constexpr const char* kInvalidData = "File (%s) invalid data.\n";
-
-bool HasContent(const CP11Object& object) { return object.GetULong(CKA_USER_FLAGS) != kContentUnread; }
 
 /// False, and the object as it was, when the file holds no data object.
 bool Decode(const CBuffer& content, const std::string& name, CP11Object& object)
 {
-    try {
-        Require(content.GetLength() > 0, CKR_DATA_INVALID);
-        const asn_node_ptr element = CP11Object::ParseEncoded(content.GetData(), content.GetLength());
-        CP11DataObject().Decode(element.get()); // a trial, because a failure leaves half of the attributes behind
-        object.Decode(element.get());
-    } catch (const CP11Exception&) {
+    const bool isDecoded = DecodeDataFile({content.GetData(), content.GetLength()}, object);
+    if (!isDecoded)
         LogPrint(LOG_ERROR, kInvalidData, name.c_str());
-        return false;
-    }
-    return object.SetULong(CKA_USER_FLAGS, kContentKnown);
+    return isDecoded;
 }
 
 /// When that fails the object stays without content, and is read again at the next login.
@@ -47,23 +33,6 @@ void ReadContent(const CCardAccess& card, CP11Object& object)
         Decode(content, name, object);
     else
         LogPrint(LOG_ERROR, kReadFailed, name.c_str());
-}
-
-/// Whoever logs in next may have given no PIN; the card decides whether the content is shown again.
-void ForgetContent(CP11Object& object)
-{
-    for (const CK_ATTRIBUTE_TYPE type : kContentAttributes)
-        object.SetBytes(type, nullptr, 0);
-    object.SetULong(CKA_USER_FLAGS, kContentUnread);
-}
-
-/// Never the name of another kind of file, whatever the object holds.
-std::string RequireFileName(const CP11Object& object)
-{
-    std::string name = GetDataFileName(object);
-    Require(!name.empty(), CKR_GENERAL_ERROR, "Missing 'CKA_USER_ID' attribute value.\n");
-    Require(ParseDataFileName(name).has_value(), CKR_GENERAL_ERROR, "Unexpected 'CKA_USER_ID' attribute value.\n");
-    return name;
 }
 
 } // namespace
@@ -136,9 +105,7 @@ void CDataObjects::pushTokenDataObject(const CP11Object& object, CK_OBJECT_HANDL
         LogPrint(LOG_DEBUG, "Data file name :\n");
         LogDump(LOG_DEBUG, name, sizeof name);
 
-        std::unique_ptr<CP11Object> copy = CloneObject(object);
-        copy->SetULong(CKA_USER_FLAGS, kContentKnown);
-        copy->SetBytes(CKA_USER_ID, name, sizeof name);
+        std::unique_ptr<CP11Object> copy = CopyForDataFile(object, {name, sizeof name});
         writeTokenDataObject(*copy, true);
 
         m_numbers.MarkUsed(number);
@@ -151,19 +118,8 @@ void CDataObjects::pushTokenDataObject(const CP11Object& object, CK_OBJECT_HANDL
 void CDataObjects::writeTokenDataObject(const CP11Object& object, bool create)
 {
     const auto work = [&] {
-        const std::string name = RequireFileName(object);
-        LogPrint(LOG_INFO, "Data file ID : %s\n", name.c_str());
-        // What the file holds would give way to an object that is empty but for the change.
-        Require(HasContent(object), CKR_DEVICE_ERROR, "File (%s) was not read.\n", name.c_str());
-
-        const CSecureBytes content = EncodeFileContent(object.Encode().get());
-        LogPrint(LOG_DEBUG, "Data file content :\n");
-        LogPrint(LOG_DEBUG, "%zu bytes\n", content.size()); // they may be secret
-        const CK_ULONG freeMemory = m_token.GetULong(TOKEN_A_FREE_PUBLIC_MEM);
-        Require(freeMemory >= content.size(), CKR_DEVICE_MEMORY,
-                "Not enough memory to store data object [ %d / %d ].\n", static_cast<int>(content.size()),
-                static_cast<int>(freeMemory));
-
+        const std::string name = RequireDataFileName(object);
+        const CSecureBytes content = EncodeDataFile(object, m_token.GetULong(TOKEN_A_FREE_PUBLIC_MEM));
         Require(m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
         CMDWrapper wrapper = m_card.MakeWrapper();
         const auto write = create ? CreateCardFile : RewriteCardFile;
@@ -180,7 +136,7 @@ void CDataObjects::writeTokenDataObject(const CP11Object& object, bool create)
 
 void CDataObjects::destroyDataObject(CP11Object& object)
 {
-    const std::string name = RequireFileName(object);
+    const std::string name = RequireDataFileName(object);
     const unsigned number = *ParseDataFileName(name);
     Require(m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
     LogPrint(LOG_INFO, "Data file name : %s\n", name.c_str());

@@ -12,34 +12,12 @@
 
 namespace {
 
-/// The only one with which the card generates keys.
-constexpr uint64_t kPublicExponent = 65537;
-constexpr uint8_t kPublicExponentBytes[] = {0x01, 0x00, 0x01};
-
 CK_KEY_TYPE RequireKeyType(const CP11Object& key, const char* half)
 {
     const CK_KEY_TYPE keyType = key.GetULong(CKA_KEY_TYPE);
     Require(keyType == CKK_RSA || keyType == CKK_EC, CKR_KEY_TYPE_INCONSISTENT,
             "Missing 'CKA_KEY_TYPE' attribute value for %s key.\n", half);
     return keyType;
-}
-
-void SettleExponent(CP11Object& publicKey, CP11Object& privateKey)
-{
-    CK_ULONG length = 0;
-    const uint8_t* given = publicKey.GetBytes(CKA_PUBLIC_EXPONENT, &length);
-    if (length == 0) {
-        for (CP11Object* key : {&publicKey, &privateKey})
-            key->SetBytes(CKA_PUBLIC_EXPONENT, kPublicExponentBytes, sizeof kPublicExponentBytes);
-        return;
-    }
-    LogPrint(LOG_DEBUG, "CKA_PUBLIC_EXPONENT :\n");
-    LogDump(LOG_DEBUG, given, length);
-    uint64_t exponent = 0;
-    for (CK_ULONG i = 0; i < length; ++i)
-        exponent = exponent << 8 | given[i];
-    Require(length <= sizeof exponent && exponent == kPublicExponent, CKR_ATTRIBUTE_VALUE_INVALID,
-            "Unexpected 'CKA_PUBLIC_EXPONENT' attribute value.\n");
 }
 
 CK_ULONG GetKeyBits(const CP11Object& publicKey)
@@ -71,7 +49,7 @@ void CKeyWriter::genTokenKeyPair(CP11Object& publicTemplate, CP11Object& private
         Require(keyType == RequireKeyType(privateTemplate, "private"), CKR_KEY_TYPE_INCONSISTENT,
                 "Different 'CKA_KEY_TYPE' attribute value for keys.\n");
         if (keyType == CKK_RSA)
-            SettleExponent(publicTemplate, privateTemplate);
+            SettleExponent(publicTemplate, privateTemplate, {kUsualExponent}, LOG_DEBUG);
         const CK_ULONG keyBits = GetKeyBits(publicTemplate);
         RequireKeySize(m_token, keyType, keyBits);
 
@@ -100,13 +78,7 @@ void CKeyWriter::completeGeneratedKeys(const CKeyContainer& container) const
     CP11Object& publicKey = *container.GetPublicKey();
     CP11Object& privateKey = *container.GetPrivateKey();
     const bool isRsa = privateKey.GetULong(CKA_KEY_TYPE) == CKK_RSA;
-    const CK_MECHANISM_TYPE mechanism = isRsa ? CKM_RSA_PKCS_KEY_PAIR_GEN : CKM_EC_KEY_PAIR_GEN;
-    for (CP11Object* key : {&publicKey, &privateKey}) {
-        SetInternally(*key, CKA_KEY_GEN_MECHANISM, &mechanism, sizeof mechanism);
-        key->SetBool(CKA_LOCAL, CK_TRUE);
-    }
-    m_filler.fillPrivateKey(privateKey);
-    m_filler.fillPublicKey(publicKey);
+    CompleteGeneratedPair(container, isRsa ? CKM_RSA_PKCS_KEY_PAIR_GEN : CKM_EC_KEY_PAIR_GEN, m_filler);
     if (!isRsa)
         CopyValue(publicKey, privateKey, CKA_ID);
 

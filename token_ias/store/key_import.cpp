@@ -1,9 +1,8 @@
 // Keys that an application brings.
 
-#include "pkcs11/objects/rsa_key_object.h"
-#include "pkcs11/objects/template.h"
 #include "token/card_token.h"
 #include "token/containers/member_attributes.h"
+#include "token/containers/member_rules.h"
 #include "token/error_lines.h"
 #include "token/object_filler.h"
 #include "token/object_shelf.h"
@@ -21,13 +20,6 @@ CK_KEY_TYPE RequireKeyType(const CP11Object& key)
     return keyType;
 }
 
-std::unique_ptr<CP11PublicKey> DeriveHiddenPublicKey(const CP11PrivateKey& rsaKey)
-{
-    std::unique_ptr<CP11PublicKey> key = static_cast<const CP11RSAPrivateKey&>(rsaKey).MakePublicKey();
-    key->SetBool(CKA_HIDDEN, CK_TRUE);
-    return key;
-}
-
 } // namespace
 
 void CKeyWriter::pushTokenPublicKey(const CP11Object& key, CK_OBJECT_HANDLE* handle, const char* containerName)
@@ -36,7 +28,7 @@ void CKeyWriter::pushTokenPublicKey(const CP11Object& key, CK_OBJECT_HANDLE* han
         if (RequireKeyType(key) == CKK_EC)
             *handle = importEcHalf(key).GetHandle();
         else if (CKeyContainer* container = m_containers.findContainer(key, ELookup::Silent))
-            *handle = attachPublicKey(key, *container).GetHandle();
+            *handle = m_containers.attachPublicKey(key, *container).GetHandle();
         else
             *handle = keepWaiting(key).GetHandle();
     });
@@ -69,12 +61,12 @@ CP11Object& CKeyWriter::importRsaPrivateKey(const CP11Object& key)
         CopyValue(privateKey, *made.GetPublicKey(), CKA_LABEL);
     });
 
-    number(*container.GetPrivateKey());
+    GiveNextHandle(m_token, *container.GetPrivateKey());
     if (waiting != nullptr) {
         LogObjectHandle(*container.GetPublicKey());
         m_containers.removeContainer(*waiting);
     } else {
-        number(*container.GetPublicKey());
+        GiveNextHandle(m_token, *container.GetPublicKey());
     }
     return *container.GetPrivateKey();
 }
@@ -86,7 +78,8 @@ CP11Object& CKeyWriter::importEcHalf(const CP11Object& key)
     if (container == nullptr)
         return keepWaiting(key);
     // Of the card's containers only one that has lost its public key is found. Its private key is on the card already.
-    return container->IsOnCard() ? attachPublicKey(key, *container) : importEcPair(key, keyBits, *container);
+    return container->IsOnCard() ? m_containers.attachPublicKey(key, *container)
+                                 : importEcPair(key, keyBits, *container);
 }
 
 CP11Object& CKeyWriter::importEcPair(const CP11Object& key, CK_ULONG keyBits, CKeyContainer& waiting)
@@ -109,38 +102,9 @@ CP11Object& CKeyWriter::importEcPair(const CP11Object& key, CK_ULONG keyBits, CK
         CopyValue(*made.GetPublicKey(), *made.GetPrivateKey(), CKA_ID);
         LabelIfUnlabelled(*stored, GetText(made, CKA_CONTAINER_LABEL));
     });
-    number(*stored);
+    GiveNextHandle(m_token, *stored);
     m_containers.removeContainer(waiting);
     return *stored;
-}
-
-/// The container's own public key is hidden, or it has none.
-CP11Object& CKeyWriter::attachPublicKey(const CP11Object& key, CKeyContainer& container)
-{
-    m_containers.requireSameKeyOnCard(container);
-    const CP11Object* hidden = container.GetPublicKey();
-    const CP11Template attributes(&key);
-    const bool isSame = hidden != nullptr && hidden->MatchTemplate(&attributes);
-    std::unique_ptr<CP11PublicKey> visible = CopyPublicKey(isSame ? *hidden : key);
-    visible->SetBool(CKA_HIDDEN, CK_FALSE);
-    if (!isSame)
-        m_filler.fillPublicKey(*visible);
-
-    std::unique_ptr<CP11PublicKey> previous = container.ReplacePublicKey(std::move(visible));
-    RunReported([&] { m_containers.writeContainerExtData(container); },
-                [&](CK_RV) { container.ReplacePublicKey(std::move(previous)); });
-    CP11Object& stored = *container.GetPublicKey();
-    if (previous == nullptr)
-        return number(stored);
-
-    m_token.RemoveObject(previous.get());
-    stored.SetHandle(previous->GetHandle());
-    if (isSame)
-        LogPrint(LOG_INFO, "Object(%p) handle ( 0x%.8lx ) set as VISIBLE.\n", static_cast<void*>(&stored),
-                 stored.GetHandle());
-    else
-        LogObjectHandle(stored);
-    return stored;
 }
 
 CKeyContainer& CKeyWriter::makeContainer(CK_ULONG type, CK_ULONG keyBits, bool generate,
@@ -159,11 +123,4 @@ CKeyContainer& CKeyWriter::makeContainer(CK_ULONG type, CK_ULONG keyBits, bool g
         }
     });
     return container;
-}
-
-CP11Object& CKeyWriter::number(CP11Object& key)
-{
-    key.SetHandle(m_token.nextObjectHandle());
-    LogObjectHandle(key);
-    return key;
 }

@@ -28,7 +28,6 @@ private:
     CP11Object& importRsaPrivateKey(const CP11Object& key);
     CP11Object& importEcHalf(const CP11Object& key);
     CP11Object& importEcPair(const CP11Object& key, CK_ULONG keyBits, CKeyContainer& waiting);
-    CP11Object& attachPublicKey(const CP11Object& key, CKeyContainer& container);
     CP11Object& keepWaiting(const CP11Object& key);
 
     void completeGeneratedKeys(const CKeyContainer& container) const;
@@ -36,8 +35,6 @@ private:
     /// Reserves a container, runs `fill` on it and writes its file. After a failure the container is gone again.
     CKeyContainer& makeContainer(CK_ULONG type, CK_ULONG keyBits, bool generate,
                                  const std::function<void(CKeyContainer&)>& fill);
-    /// Gives the key the next handle.
-    CP11Object& number(CP11Object& key);
 
     CP11CardToken& m_token;
     CCardAccess& m_card;

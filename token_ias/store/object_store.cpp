@@ -14,7 +14,7 @@ CObjectStore::CObjectStore(CP11CardToken& token, CCardAccess& card, const CObjec
       m_containers(token, card, filler), m_dataObjects(token, card),
       m_roots(token, card, filler, kRootStoreFile, kCategoryAuthority),
       m_authorities(token, card, filler, "msca", kCategoryAuthority),
-      m_clients(token, card, filler, "mscli", kCategoryOtherEntity), m_detachedKeys(token)
+      m_clients(token, card, filler, "mscli", kCategoryOtherEntity)
 {}
 
 // --- life
@@ -35,7 +35,6 @@ void CObjectStore::updateObjects(bool all)
 {
     CLogFrame("CP11TokenIAS::updateObjects", "%s", NameObjectFilter(all)).Run([&] {
         m_token.GetObjects().RemoveAll();
-        m_detachedKeys.Release();
         updateHwFeatures(all);
         m_containers.updateContainer(all);
         m_dataObjects.updateDataObjects(all);
@@ -49,7 +48,6 @@ void CObjectStore::Release()
 {
     releaseHwFeatures();
     m_containers.releaseContainers();
-    m_detachedKeys.Release();
     m_dataObjects.releaseDataObjects();
     for (CCertStore* store : getCertStores())
         store->releaseMsCertStoreCertificates();

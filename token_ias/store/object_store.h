@@ -92,8 +92,6 @@ private:
 
     void destroyTokenObject(CP11Object& object, EEmptyContainer empty = EEmptyContainer::Remove);
     void destroyContainerMember(CP11Object& object, EEmptyContainer empty);
-    void hideKey(CP11Object& key, CKeyContainer& container, const CKeyContainer* paired);
-    void hideDetachedKey(CP11Object& publicKey);
 
     CP11CardToken& m_token;
     CCardAccess& m_card;
@@ -106,6 +104,4 @@ private:
     CCertStore m_roots;
     CCertStore m_authorities;
     CCertStore m_clients;
-    /// Public keys whose private key was destroyed. They are shown until the token's object list is next rebuilt.
-    CObjectShelf m_detachedKeys;
 };

@@ -2,37 +2,12 @@
 
 #include "token/card_token.h"
 #include "token/containers/member_attributes.h"
+#include "token/containers/member_rules.h"
 #include "token/object_filler.h"
 #include "token/require.h"
 #include "token_ias/card/card_access.h"
-#include "token_ias/containers/certificate_rules.h"
 #include "token_ias/ias_dialect.h"
 #include "token_ias/store/object_store.h"
-
-namespace {
-
-/// The label that the two keys share, or else the container's name.
-const char* ChooseLabel(const CKeyContainer& container)
-{
-    const CP11Object* privateKey = container.GetPrivateKey();
-    const CP11Object* publicKey = container.GetPublicKey();
-    if (privateKey && publicKey && !IsEmpty(*privateKey, CKA_LABEL) &&
-        HaveSameValue(*privateKey, *publicKey, CKA_LABEL))
-        return GetText(*privateKey, CKA_LABEL);
-    return GetText(container, CKA_CONTAINER_LABEL);
-}
-
-std::unique_ptr<CP11Certificate> MakeMember(const CP11Object& certificate, const CKeyContainer& container,
-                                            const CObjectFiller& filler)
-{
-    std::unique_ptr<CP11Certificate> member = CopyCertificate(certificate);
-    filler.fillCertificate(*member);
-    if (LabelIfUnlabelled(*member, ChooseLabel(container)))
-        LogPrint(LOG_INFO, "Certificate label set to '%s'\n", GetText(*member, CKA_LABEL));
-    return member;
-}
-
-} // namespace
 
 void CObjectStore::pushTokenCertificate(const CP11Object& certificate, CK_OBJECT_HANDLE* handle,
                                         const char* containerName)
@@ -46,20 +21,18 @@ void CObjectStore::pushTokenCertificate(const CP11Object& certificate, CK_OBJECT
         Require(container->GetCertificate() == nullptr, CKR_DEVICE_ERROR, "Container's certificate allready exists.\n");
         logContainerType(container->GetType());
         LogPrint(LOG_INFO, "Container number : %d\n", container->GetIndex());
-        std::unique_ptr<CP11Certificate> member = MakeMember(certificate, *container, m_filler);
-        const bool makeDefault = checkCertIfSetDefaultContainer(*member);
+        std::unique_ptr<CP11Certificate> member = MakeCertificateMember(certificate, *container, m_filler);
+        const bool makeDefault = checkCertIfSetDefaultContainer(kIasDialect, *member, LOG_INFO);
         m_containers.requireSameKeyOnCard(*container);
         m_containers.writeContainerCertificate(*container, std::move(member), makeDefault);
 
-        *handle = m_token.nextObjectHandle();
-        container->GetCertificate()->SetHandle(*handle);
-        LogObjectHandle(*container->GetCertificate());
+        *handle = GiveNextHandle(m_token, *container->GetCertificate()).GetHandle();
     });
 }
 
 CCertStore& CObjectStore::chooseCertStore(const CP11Object& certificate, asn_x509_kind kind)
 {
-    if (kind == X509_SELF_ISSUED_CA || kind == X509_SELF_ISSUED_V1)
+    if (IsRootKind(kind))
         return m_roots;
     if (kind == X509_CA)
         return m_authorities;

@@ -2,6 +2,7 @@
 
 #include "pkcs11/api/log_frame.h"
 #include "token/require.h"
+#include "token/stores/store_codec.h"
 #include "token_ias/card/card_access.h"
 #include "token_ias/card/card_files.h"
 
@@ -9,44 +10,24 @@
 
 namespace {
 
-/// One of the two files: where it lies, and how its content is read and made.
+/// One of the two files.
 template <typename Owner>
 struct store_file
 {
-    using store = typename Owner::element_type;
-
     const char* directory;
-    const char* functions; // how their names begin
-    int (*init)(const void* data, uint64_t length, store** result);
-    int (*build)(const store* source, uint8_t* output, uint64_t* size);
+    const store_codec<Owner>& codec;
     /// A change can keep its size. It is then written in place, and an interruption leaves no zeros to tell it by.
     bool isChangedInPlace;
 };
 
-constexpr store_file<asn_msroots_store_ptr> kCertificateFile = {kMscpDirectory, "asn_msroots_store",
-                                                                asn_msroots_store_init, asn_msroots_store_build, false};
-constexpr store_file<asn_msroots_attribute_store_ptr> kAttributeFile = {kP11Directory, "asn_msroots_attribute_store",
-                                                                        asn_msroots_attribute_store_init,
-                                                                        asn_msroots_attribute_store_build, true};
+constexpr store_file<asn_msroots_store_ptr> kCertificateFile = {kMscpDirectory, kCertificatesCodec, false};
+constexpr store_file<asn_msroots_attribute_store_ptr> kAttributeFile = {kP11Directory, kAttributesCodec, true};
 
 bool IsListed(CMDWrapper& wrapper, const char* directory, const char* name)
 {
     const auto names = ListCardFiles(wrapper, directory);
     Require(names.has_value(), CKR_DEVICE_ERROR, "EnumFiles (%s) function call failed.\n", directory);
     return std::find(names->begin(), names->end(), name) != names->end();
-}
-
-/// Null for content that is no such store; no content is an empty one.
-template <typename Owner>
-Owner Parse(const store_file<Owner>& file, const CBuffer& content)
-{
-    typename Owner::element_type* result = nullptr;
-    const int status = file.init(content.GetLength() > 0 ? content.GetData() : nullptr, content.GetLength(), &result);
-    Owner store(result);
-    if (status == 0)
-        return store;
-    LogPrint(LOG_ERROR, "%s_init function call failed.\n", file.functions);
-    return nullptr;
 }
 
 template <typename Owner>
@@ -60,26 +41,12 @@ Owner Read(CMDWrapper& wrapper, const store_file<Owner>& file, const char* name,
         LogPrint(LOG_ERROR, "ReadFile (%s/%s) function call failed.\n", file.directory, name);
     Require(state != EFileState::CardFailed, CKR_GENERAL_ERROR);
     if (state != EFileState::Damaged)
-        if (Owner store = Parse(file, content))
+        if (Owner store = file.codec.Parse({content.GetData(), content.GetLength()}))
             return store;
 
     const bool isUnfinished = IsLastPieceUnwritten(content) || (file.isChangedInPlace && state == EFileState::Damaged);
     Require(use == EStoreUse::Show || isUnfinished, CKR_GENERAL_ERROR);
-    LogPrint(LOG_ERROR, "File (%s/%s) is damaged and counts as empty.\n", file.directory, name);
-    Owner empty = Parse(file, CBuffer());
-    Require(empty != nullptr, CKR_HOST_MEMORY);
-    return empty;
-}
-
-template <typename Owner>
-std::vector<uint8_t> Encode(const store_file<Owner>& file, const typename Owner::element_type& store)
-{
-    uint64_t size = 0;
-    const bool isSized = file.build(&store, nullptr, &size) == 0;
-    std::vector<uint8_t> content(size);
-    Require(isSized && (size == 0 || file.build(&store, content.data(), &size) == 0), CKR_GENERAL_ERROR,
-            "%s_build function call failed.\n", file.functions);
-    return content;
+    return file.codec.ReplaceDamaged(file.directory, name);
 }
 
 template <typename Owner>
@@ -87,7 +54,7 @@ void Write(CMDWrapper& wrapper, const store_file<Owner>& file, const char* name,
            const typename Owner::element_type& store)
 {
     const bool exists = IsListed(wrapper, file.directory, name);
-    const std::vector<uint8_t> content = Encode(file, store);
+    const std::vector<uint8_t> content = file.codec.Encode(store);
     if (content.empty()) {
         Require(!exists || wrapper.DeleteFile(file.directory, name), CKR_GENERAL_ERROR,
                 "DeleteFile (%s/%s) function call failed.\n", file.directory, name);
