@@ -26,3 +26,6 @@ inline constexpr token_dialect kEidDialect = [] {
     dialect.toleratesUnlistedPss = false;
     return dialect;
 }();
+
+/// Whether all objects are shown or the public ones, as the log names it.
+constexpr const char* NameRefresh(bool all) { return all ? "ALL" : "PUBLIC"; }

@@ -42,6 +42,15 @@ std::unique_ptr<CP11PublicKey> DeriveHiddenPublicKey(const CP11PrivateKey& rsaKe
     return key;
 }
 
+void CompleteImportedPair(const CKeyContainer& container, const CObjectFiller& filler)
+{
+    CP11Object& privateKey = *container.GetPrivateKey();
+    filler.fillPrivateKey(privateKey);
+    filler.fillPublicKey(*container.GetPublicKey());
+    LabelIfUnlabelled(privateKey, GetText(container, CKA_CONTAINER_LABEL));
+    CopyValue(privateKey, *container.GetPublicKey(), CKA_LABEL);
+}
+
 void SettleExponent(CP11Object& publicKey, CP11Object& privateKey, std::initializer_list<uint64_t> offered,
                     uint64_t logLevel)
 {

@@ -17,6 +17,9 @@ void RequireKeySize(const CP11Token& token, CK_KEY_TYPE keyType, CK_ULONG keyBit
 
 /// The public half of an imported RSA key, which stays hidden until the application brings it too.
 [[nodiscard]] std::unique_ptr<CP11PublicKey> DeriveHiddenPublicKey(const CP11PrivateKey& rsaKey);
+/// Fills in what follows from the values of the container's two RSA keys, and gives both the label of the private one,
+/// or else the container's name.
+void CompleteImportedPair(const CKeyContainer& container, const CObjectFiller& filler);
 
 constexpr uint64_t kUsualExponent = 65537;
 

@@ -55,10 +55,7 @@ CP11Object& CKeyWriter::importRsaPrivateKey(const CP11Object& key)
         m_containers.importTokenContainerKey(made, CopyPrivateKey(key));
         CP11PrivateKey& privateKey = *made.GetPrivateKey();
         made.ReplacePublicKey(waiting ? CopyPublicKey(*waiting->GetPublicKey()) : DeriveHiddenPublicKey(privateKey));
-        m_filler.fillPrivateKey(privateKey);
-        m_filler.fillPublicKey(*made.GetPublicKey());
-        LabelIfUnlabelled(privateKey, GetText(made, CKA_CONTAINER_LABEL));
-        CopyValue(privateKey, *made.GetPublicKey(), CKA_LABEL);
+        CompleteImportedPair(made, m_filler);
     });
 
     GiveNextHandle(m_token, *container.GetPrivateKey());

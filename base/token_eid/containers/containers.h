@@ -75,6 +75,7 @@ private:
                                                  bool hasDamagedCertificate);
     void readContainerFile(CKeyContainer& container);
     void markAsDefault(const CKeyContainer& container);
+    void deleteKeys(const CKeyContainer& container);
 
     CCardAccess& m_card;
 };

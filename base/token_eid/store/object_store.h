@@ -27,7 +27,7 @@ public:
     void Build();
     /// Rebuilds the token's object list: with all objects after a login, or with the public ones. Private data objects
     /// are read in the first case, for which the card must be authenticated, and forget their content in the second.
-    /// It takes its own lock when it needs the card. The list is complete but for data objects also after a failure.
+    /// It takes its own lock when it needs the card.
     void updateObjects(bool all);
     /// Deletes the store's objects, and takes them out of the token's object list. No card command; an empty store
     /// may be released.
@@ -61,6 +61,8 @@ private:
     /// Runs a change of the card's objects while the card is held and authenticated.
     template <typename Change>
     void changeCard(const Change& change);
+    /// Follows a new object.
+    void showChange(bool all);
 
     void initHWFeatures();
     void updateHWFeatures(bool all);
@@ -74,9 +76,11 @@ private:
     void ensureCertificateIsNull(const CP11Object& certificate, const char* containerName);
 
     void destroyObject(CP11Object& object, EEmptyContainer empty = EEmptyContainer::Remove);
-    void destroyContainerMember(CP11Object& object, EEmptyContainer empty);
-    /// Whether the card's container has anything left to keep it.
-    bool isInUse(const CKeyContainer& container, const CKeyContainer* sibling) const;
+    void destroyDetachedKey(CP11Object& key);
+    void destroyMember(CP11Object& member, CKeyContainer& container, EEmptyContainer empty);
+    void destroyCertificate(CKeyContainer& container);
+    /// Whether the card's container has a certificate or a key that the token has no object for.
+    bool holdsMoreThanObjects(const CKeyContainer& container, const CKeyContainer* sibling) const;
     /// CKR_KEY_FUNCTION_NOT_PERMITTED for a member of the device certificate's container.
     void requireRemovable(const CP11Object& member) const;
     bool isNonRemovableObject(const CP11Object& member) const;

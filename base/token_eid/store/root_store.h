@@ -1,6 +1,7 @@
 /// The card's root certificates, which stand in the two files named "msroots".
 #pragma once
 
+#include "base/cardlib/transport/card_buffer.h"
 #include "token/stores/certificate_shelf.h"
 
 namespace eid {
@@ -32,6 +33,9 @@ private:
     void raiseFilesCounter() override;
 
     CCardAccess& m_card;
+    // The files as they were last read, which a failed write puts back.
+    CCardBuffer m_storedCertificates;
+    CCardBuffer m_storedAttributes;
 };
 
 } // namespace eid

@@ -1,0 +1,146 @@
+// A container's two files: its certificate in "mscp", and in "bk_p11" the attributes that the card has no place for.
+
+#include "base/token_eid/card/card_access.h"
+#include "base/token_eid/containers/card_map.h"
+#include "base/token_eid/containers/container_kinds.h"
+#include "base/token_eid/containers/containers.h"
+#include "base/token_eid/containers/stored_files.h"
+#include "base/token_eid/eid_dialect.h"
+#include "token/containers/member_attributes.h"
+#include "token/require.h"
+#include "token/stores/file_content.h"
+
+namespace eid {
+namespace {
+
+constexpr char kReadFailed[] = "BKMD_ReadFile function call failed.\n";
+
+void NameContainerFile(const BKMD_CARD_DATA& card, const CKeyContainer& container, BKMD_FILE_NAME& name)
+{
+    BKMD_FillContainerFileName(card, name, container.GetIndex());
+    LogFileName(LOG_DEBUG, "Container", name);
+}
+
+void NameCertificateFile(const BKMD_CARD_DATA& card, const CKeyContainer& container, BKMD_FILE_NAME& name)
+{
+    RequireSuccess(BKMD_FillCertFileName(card, name, container.GetIndex(), GetKind(container.GetType()).keySpec),
+                   "BKMD_FillCertFileName", CKR_GENERAL_ERROR);
+    LogFileName(LOG_INFO, "Certificate", name);
+}
+
+void Decode(const CCardBuffer& content, CKeyContainer& container)
+{
+    container.Decode(FindPart(ParseContainerFile(ToRun(content)), container));
+}
+
+/// Tries the file on copies of the members, because a failure leaves half of the attributes behind.
+bool IsSoundFor(const CCardBuffer& content, const CKeyContainer& container)
+{
+    CKeyContainer trial;
+    trial.SetULong(CKA_CONTAINER_TYPE, container.GetType());
+    if (const CP11Object* certificate = container.GetCertificate())
+        trial.ReplaceCertificate(CopyCertificate(*certificate));
+    if (const CP11Object* key = container.GetPrivateKey())
+        trial.ReplacePrivateKey(CopyPrivateKey(*key));
+    if (const CP11Object* key = container.GetPublicKey())
+        trial.ReplacePublicKey(CopyPublicKey(*key));
+
+    const CK_RV failure = GetFailureOf([&] { Decode(content, trial); });
+    Require(failure != CKR_HOST_MEMORY, failure);
+    if (failure != CKR_OK)
+        LogPrint(LOG_ERROR, "File of container %d is damaged and is left out.\n", container.GetIndex());
+    return failure == CKR_OK;
+}
+
+} // namespace
+
+void CContainers::readContainerFile(CKeyContainer& container)
+{
+    CMethodFrame(kEidDialect, __func__, &container).Run([&] {
+        BKMD_FILE_NAME name;
+        NameContainerFile(m_card.GetContext(), container, name);
+        CCardBuffer content;
+        if (ReadCardFile(m_card, BK_MD_DIR_VENDOR, name, content) != EFileState::Read)
+            LogPrint(LOG_WARNING, kReadFailed);
+        if (!content.IsEmpty() && IsSoundFor(content, container))
+            Decode(content, container);
+    });
+}
+
+void CContainers::writeContainerFile(CKeyContainer& container)
+{
+    CMethodFrame(kEidDialect, __func__, &container).Run([&] {
+        LogPrint(LOG_INFO, "Container number : %d\n", container.GetIndex());
+        BKMD_FILE_NAME name;
+        NameContainerFile(m_card.GetContext(), container, name);
+        CKeyContainer* sibling = findSibling(container);
+
+        CCardBuffer stored;
+        const EFileState state = ReadCardFile(m_card, BK_MD_DIR_VENDOR, name, stored);
+        Require(state != EFileState::CardFailed && state != EFileState::Forbidden, CKR_DEVICE_ERROR, kReadFailed);
+        const bool hasSiblingPart = sibling != nullptr && !stored.IsEmpty() && IsSoundFor(stored, *sibling);
+        const CSecureBytes content =
+            EncodeContainerFile(container, sibling, hasSiblingPart ? ToRun(stored) : CByteRun{nullptr, 0});
+
+        if (state != EFileState::Missing)
+            return RequireSuccess(
+                RewriteCardFile(m_card, BK_MD_DIR_VENDOR, name, {content.data(), content.size()}, stored),
+                "BKMD_WriteFile");
+        m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES);
+        RequireSuccess(BKMD_CreateFile(m_card.GetContext(), BK_MD_DIR_VENDOR, name, content.data(), content.size(),
+                                       BK_MD_ACCESS_PUBLIC),
+                       "BKMD_CreateFile");
+    });
+}
+
+void CContainers::writeContainerCertificate(CKeyContainer& container, std::unique_ptr<CP11Certificate> certificate,
+                                            bool makeDefault)
+{
+    m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES);
+    BKMD_CARD_DATA& card = m_card.GetContext();
+    BKMD_FILE_NAME name;
+    NameCertificateFile(card, container, name);
+    if (BKMD_DeleteFile(card, BK_MD_DIR_MSCP, name) == 0) {
+        LogPrint(LOG_WARNING, "File existed.\n");
+        container.SetUnreadCertificate(false);
+    }
+    const CByteRun value = GetRun(*certificate, CKA_VALUE);
+    RequireSuccess(BKMD_CreateFile(card, BK_MD_DIR_MSCP, name, value.data, value.size, BK_MD_ACCESS_PUBLIC),
+                   "BKMD_CreateFile");
+    container.SetUnreadCertificate(false);
+
+    container.ReplaceCertificate(std::move(certificate));
+    const auto describe = [&] {
+        writeContainerFile(container);
+        if (makeDefault)
+            markAsDefault(container);
+    };
+    RunReported(describe, [&](CK_RV) {
+        GetFailureOf([&] { (void)deleteContainerCertificate(container); });
+        // One that the card has kept has no handle, and must not be shown.
+        container.SetUnreadCertificate(container.ReplaceCertificate(nullptr) != nullptr);
+    });
+}
+
+void CContainers::markAsDefault(const CKeyContainer& container)
+{
+    LogPrint(LOG_INFO, "Setting default container %i.\n", container.GetIndex());
+    CMapChange map(m_card);
+    RequireSuccess(map.Apply(container.GetIndex(), nullptr, BK_MD_CMAP_SET_DEFAULT),
+                   "BKMD_CmapFile_ChangeContainerDataByName");
+    RequireSuccess(map.Write(), "BKMD_WriteFile");
+}
+
+std::unique_ptr<CP11Certificate> CContainers::deleteContainerCertificate(CKeyContainer& container)
+{
+    m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES);
+    BKMD_FILE_NAME name;
+    NameCertificateFile(m_card.GetContext(), container, name);
+    // A deletion can fail when the file is gone already; the next attempt must not fail for that.
+    if (cardlib::IgnoreAbsence(BKMD_DeleteFile(m_card.GetContext(), BK_MD_DIR_MSCP, name)) == 0)
+        return container.ReplaceCertificate(nullptr);
+    LogPrint(LOG_ERROR, "BKMD_DeleteFile function call failed.\n");
+    return nullptr;
+}
+
+} // namespace eid

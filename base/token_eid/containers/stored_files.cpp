@@ -1,0 +1,45 @@
+#include "base/token_eid/containers/stored_files.h"
+
+#include "base/token_eid/card/card_access.h"
+#include "common/log/log.h"
+
+namespace eid {
+
+EFileState ReadCardFile(CCardAccess& card, const char* directory, const char* name, CCardBuffer& content)
+{
+    const BKMD_RESULT result = BKMD_ReadFile(card.GetContext(), directory, name, &content);
+    if (result == 0)
+        return EFileState::Read;
+    if (result == SCARD_E_FILE_NOT_FOUND)
+        return EFileState::Missing;
+    if (result == SCARD_W_SECURITY_VIOLATION)
+        return EFileState::Forbidden;
+    return card.IsFileDamaged(result) ? EFileState::Damaged : EFileState::CardFailed;
+}
+
+BKMD_RESULT RewriteCardFile(CCardAccess& card, const char* directory, const char* name, CByteRun content,
+                            const CCardBuffer& previous)
+{
+    const BKMD_RESULT result = BKMD_WriteFile(card.GetContext(), directory, name, content.data, content.size);
+    if (result == 0)
+        return 0;
+    CCardBuffer left;
+    const EFileState state = ReadCardFile(card, directory, name, left);
+    if (state == EFileState::Damaged || (state == EFileState::Read && left.IsEmpty()))
+        if (BKMD_WriteFile(card.GetContext(), directory, name, previous.GetData(), previous.GetLength()) != 0)
+            LogPrint(LOG_ERROR, "File (%s/%s) could not be restored.\n", directory, name);
+    return result;
+}
+
+BKMD_RESULT ListCardFiles(CCardAccess& card, const char* directory, CCardBuffer& list)
+{
+    return BKMD_EnumFilesEx(card.GetContext(), directory, &list, false);
+}
+
+void LogFileName(uint64_t level, const char* caption, const BKMD_FILE_NAME& name)
+{
+    LogPrint(level, "%s file name :\n", caption);
+    LogDump(level, name, kNameFieldLength);
+}
+
+} // namespace eid

@@ -1,0 +1,36 @@
+/// Whole files of the card, for the parts that keep objects in them. A rewrite drops the old content first, so a file
+/// whose write was interrupted is there, but empty or damaged.
+#pragma once
+
+#include "base/cardlib/files/card_files.h"
+#include "common/bytes/byte_block.h"
+
+namespace eid {
+
+class CCardAccess;
+
+enum class EFileState
+{
+    Read,
+    Missing,
+    Damaged,   // the card has delivered it, but its checksum is wrong or it does not decompress
+    Forbidden, // the card wants a login
+    CardFailed,
+};
+
+/// The content is empty unless the file was read.
+[[nodiscard]] EFileState ReadCardFile(CCardAccess& card, const char* directory, const char* name, CCardBuffer& content);
+
+/// BKMD_WriteFile. When a failure has destroyed the file, `previous` is put back if the card still takes it.
+[[nodiscard]] BKMD_RESULT RewriteCardFile(CCardAccess& card, const char* directory, const char* name, CByteRun content,
+                                          const CCardBuffer& previous);
+
+/// The names in a directory, for CFileNames.
+[[nodiscard]] BKMD_RESULT ListCardFiles(CCardAccess& card, const char* directory, CCardBuffer& list);
+
+inline CByteRun ToRun(const CCardBuffer& buffer) { return {buffer.GetData(), buffer.GetLength()}; }
+
+/// A line with this caption, then a dump of the name as it travels.
+void LogFileName(uint64_t level, const char* caption, const BKMD_FILE_NAME& name);
+
+} // namespace eid

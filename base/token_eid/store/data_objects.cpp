@@ -1,0 +1,166 @@
+#include "base/token_eid/store/data_objects.h"
+
+#include "base/token_eid/card/card_access.h"
+#include "base/token_eid/containers/stored_files.h"
+#include "base/token_eid/eid_dialect.h"
+#include "pkcs11/objects/data_object.h"
+#include "token/card_token.h"
+#include "token/containers/member_rules.h"
+#include "token/require.h"
+#include "token/stores/file_content.h"
+
+namespace eid {
+namespace {
+
+constexpr unsigned kMaxDataObjects = 64;
+
+/// All that the card tells of a file for which it wants a login.
+void MarkAsPrivate(CP11Object& object)
+{
+    object.SetBool(CKA_TOKEN, CK_TRUE);
+    object.SetBool(CKA_PRIVATE, CK_TRUE);
+}
+
+/// Read: the object has its content. Forbidden: it is marked as private. Else it is as it was.
+EFileState ReadContent(CCardAccess& card, CP11Object& object)
+{
+    const std::string name = GetDataFileName(object);
+    CCardBuffer content;
+    EFileState state = ReadCardFile(card, BK_MD_DIR_VENDOR, name.c_str(), content);
+    if (state == EFileState::Read && !DecodeDataFile(ToRun(content), object))
+        state = EFileState::Damaged;
+    if (state == EFileState::Damaged) // without a dump: it may be private
+        LogPrint(LOG_ERROR, "File (%s) invalid data (%p,0x%.8zx).\n", name.c_str(),
+                 static_cast<void*>(content.GetData()), content.GetLength());
+    if (state == EFileState::Forbidden)
+        MarkAsPrivate(object);
+    return state;
+}
+
+} // namespace
+
+CDataObjects::CDataObjects(CP11CardToken& token, CCardAccess& card)
+    : m_token(token), m_card(card), m_objects(token), m_numbers(kMaxDataObjects)
+{}
+
+void CDataObjects::initDataObjects()
+{
+    CMethodFrame(kEidDialect, __func__).FailsWith(kEidDashFailure).Run([&] {
+        CCardBuffer list;
+        RequireSuccess(ListCardFiles(m_card, BK_MD_DIR_VENDOR, list), "BKMD_EnumFilesEx");
+        for (const char* name : CFileNames(list)) {
+            LogPrint(LOG_INFO, "Found file : %s\n", name);
+            if (const auto number = ParseDataFileName(name)) {
+                m_numbers.MarkUsed(*number);
+                loadDataObject(name);
+            }
+        }
+    });
+}
+
+void CDataObjects::loadDataObject(const char* name)
+{
+    auto object = std::make_unique<CP11DataObject>();
+    object->SetBytes(CKA_USER_ID, name, strlen(name) + 1);
+    BKMD_FILE_INFO info;
+    if (const BKMD_RESULT result = BKMD_ReadFileInfo(m_card.GetContext(), BK_MD_DIR_VENDOR, name, info)) {
+        LogPrint(LOG_WARNING, "BKMD_ReadFileInfo (%s) function call failed.\n", name);
+        if (result == SCARD_W_SECURITY_VIOLATION)
+            MarkAsPrivate(*object);
+    } else {
+        const EFileState state = ReadContent(m_card, *object);
+        Require(state != EFileState::CardFailed && state != EFileState::Missing, CKR_GENERAL_ERROR,
+                "BKMD_ReadFile (%s) function call failed.\n", name);
+        if (state == EFileState::Damaged)
+            return;
+    }
+    object->SetHandle(m_token.nextObjectHandle());
+    LogObjectEvent(object.get(), object->GetHandle(), "read");
+    m_objects.Add(std::move(object));
+}
+
+void CDataObjects::updateDataObjects(bool all)
+{
+    CLogFrame("CP11Token_eiD::updateDataObjects", "%s", NameRefresh(all)).FailsWith(kEidDashFailure).Run([&] {
+        for (CP11Object* object : m_objects.GetObjects()) {
+            if (!HasContent(*object) && IsVisible(*object, all)) {
+                // A file that is damaged, gone or still forbidden costs only its own object.
+                const CCardLock lock = m_card.Lock();
+                Require(ReadContent(m_card, *object) != EFileState::CardFailed, CKR_GENERAL_ERROR,
+                        "BKMD_ReadFile function call failed.\n");
+            }
+            if (!all && object->GetBool(CKA_PRIVATE))
+                ForgetContent(*object);
+            if (HasContent(*object) && IsVisible(*object, all))
+                ShowObject(m_token, *object);
+        }
+    });
+}
+
+void CDataObjects::releaseDataObjects()
+{
+    CMethodFrame(kEidDialect, __func__).Run([&] { m_objects.Release(); });
+}
+
+void CDataObjects::pushDataObject(const CP11Object& object, CK_OBJECT_HANDLE* handle)
+{
+    CMethodFrame(kEidDialect, __func__, &object, handle).FailsWith(kEidDashFailure).Run([&] {
+        const unsigned number = m_numbers.FindFree();
+        BKMD_FILE_NAME name = {};
+        BKMD_FillDataFileName(m_card.GetContext(), name, static_cast<uint8_t>(number));
+        LogFileName(LOG_DEBUG, "Data", name);
+
+        std::unique_ptr<CP11Object> copy = CopyForDataFile(object, {name, kNameFieldLength});
+        writeDataObject(*copy, true);
+        m_numbers.MarkUsed(number);
+        *handle = GiveNextHandle(m_token, m_objects.Add(std::move(copy))).GetHandle();
+    });
+}
+
+void CDataObjects::writeDataObject(const CP11Object& object, bool create)
+{
+    const auto work = [&] {
+        const std::string name = RequireDataFileName(object);
+        const CSecureBytes content = EncodeDataFile(object, m_token.GetULong(TOKEN_A_FREE_PUBLIC_MEM));
+        m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES);
+        if (create)
+            return RequireSuccess(
+                BKMD_CreateFile(m_card.GetContext(), BK_MD_DIR_VENDOR, name.c_str(), content.data(), content.size(),
+                                object.GetBool(CKA_PRIVATE) ? BK_MD_ACCESS_PRIVATE : BK_MD_ACCESS_PUBLIC),
+                "BKMD_CreateFile");
+
+        CCardBuffer previous;
+        Require(ReadCardFile(m_card, BK_MD_DIR_VENDOR, name.c_str(), previous) != EFileState::CardFailed,
+                CKR_DEVICE_ERROR, "BKMD_ReadFile function call failed.\n");
+        RequireSuccess(
+            RewriteCardFile(m_card, BK_MD_DIR_VENDOR, name.c_str(), {content.data(), content.size()}, previous),
+            "BKMD_WriteFile");
+    };
+    CLogFrame("CP11Token_eiD::writeDataObject", "%p,%s", static_cast<const void*>(&object),
+              create ? "CREATE" : "UPDATE")
+        .FailsWith(kEidDashFailure)
+        .Run(work);
+}
+
+void CDataObjects::destroyDataObject(CP11Object& object)
+{
+    m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES);
+    const std::string name = RequireDataFileName(object);
+    const unsigned number = *ParseDataFileName(name);
+    LogPrint(LOG_INFO, "Data file name : %s\n", name.c_str());
+    LogPrint(LOG_INFO, "Data file index : %u\n", number);
+    RequireSuccess(BKMD_DeleteFile(m_card.GetContext(), BK_MD_DIR_VENDOR, name.c_str()), "BKMD_DeleteFile");
+    m_numbers.MarkFree(number);
+    m_token.RemoveObject(&object);
+    removeDataObject(object);
+}
+
+void CDataObjects::removeDataObject(CP11Object& object)
+{
+    CMethodFrame(kEidDialect, __func__, &object).Run([&] {
+        if (m_objects.Take(object) != nullptr)
+            LogPrint(LOG_INFO, "Data object found.\n");
+    });
+}
+
+} // namespace eid
