@@ -1,5 +1,7 @@
 #include "pinui/comm_protocol.h"
 
+#include "pinui/generation.h"
+
 #include <cstring>
 
 namespace {
@@ -39,13 +41,14 @@ bool TakeValue(TLV& entry, uint32_t id, uint32_t type, CAttributeStore& list)
     uint32_t tag;
     uint32_t length;
     const uint8_t* data;
+    if (type == ATTR_TYPE_LONG && kPinuiGeneration.readsSignedNumbers)
+        type = ATTR_TYPE_ULONG;
     switch (type) {
     case ATTR_TYPE_BYTE: {
         uint8_t value;
         return entry.GetNextByte(&tag, &value) >= 0 && list.SetByte(id, value);
     }
-    case ATTR_TYPE_ULONG:
-    case ATTR_TYPE_LONG: {
+    case ATTR_TYPE_ULONG: {
         uint32_t value;
         return entry.GetNextLong(&tag, &value) >= 0 && list.SetULong(id, value);
     }

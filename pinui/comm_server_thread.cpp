@@ -1,6 +1,7 @@
 #include "pinui/comm_server_thread.h"
 
 #include "common/log/log.h"
+#include "pinui/generation.h"
 
 CCommServerThread::~CCommServerThread()
 {
@@ -12,7 +13,7 @@ uint64_t CCommServerThread::Entry()
 {
     LogEnter("%s::Entry()\n", m_name);
     if (!m_server.Listen(&m_processor))
-        LogPrint(LOG_ERROR, "Listen [ 0x%.8lx ( %d ) ].\n", m_server.GetLastError(),
+        LogPrint(LOG_ERROR, kPinuiGeneration.listenFailure, m_server.GetLastError(),
                  static_cast<int>(m_server.GetLastError()));
     LogLeave("%s::Entry( )\n", m_name);
     return 0;

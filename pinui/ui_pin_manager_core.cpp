@@ -1,6 +1,7 @@
 #include "pinui/ui_pin_manager_core.h"
 
 #include "common/log/log.h"
+#include "pinui/generation.h"
 #include "pinui/ui_pin_provider.h"
 #include "pinui/ui_token.h"
 
@@ -11,6 +12,12 @@ uint64_t GetReason(const CUIPinProvider& provider)
 {
     const uint64_t error = provider.GetLastError();
     return error != 0 ? error : kErrorCanNotComplete;
+}
+
+void LogProvider(const CUIPinProvider* provider, bool isRefusal)
+{
+    if (!isRefusal || kLogsProviderOfRefusal)
+        LogPrint(LOG_INFO, "Current provider : %p\n", provider);
 }
 
 } // namespace
@@ -77,7 +84,7 @@ bool CUIPinManagerCore::Init(CUIPinProvider* provider)
     LogEnter("CUIPinManager::Init(%p)\n", provider);
     uint64_t error = kErrorInvalidParameter;
     if (provider != nullptr) {
-        LogPrint(LOG_INFO, "Current provider : %p\n", GetProvider());
+        LogProvider(GetProvider(), GetProvider() != nullptr);
         error = GetProvider() != nullptr ? kErrorAlreadyInitialized : Bind(provider);
     }
     LogLeave("CUIPinManager::Init( %s )\n", TrueFalse(error == 0));
@@ -107,7 +114,7 @@ uint64_t CUIPinManagerCore::CheckOperation(uint64_t operationWord) const
         return kErrorInvalidData;
     }
     const uint64_t operation = operationWord & UI_PIN_PP_OP_MASK;
-    switch (operation) {
+    switch ((operation & ~kPinuiGeneration.knownOperationBits) == 0 ? operation : 0) {
     case UI_PIN_PP_OP_VERIFY:
     case UI_PIN_PP_OP_CHANGE:
     case UI_PIN_PP_OP_FIRST_CHANGE:
@@ -144,7 +151,7 @@ bool CUIPinManagerCore::Show(int* result)
 {
     LogEnter("CUIPinManager::Show(%p)\n", result);
     CUIPinProvider* provider = GetProvider();
-    LogPrint(LOG_INFO, "Current provider : %p\n", provider);
+    LogProvider(provider, provider == nullptr);
     const uint64_t error = provider != nullptr ? RunEntry(provider, result) : kErrorInvalidOperation;
     LogLeave("CUIPinManager::Show( %s )\n", TrueFalse(error == 0));
     return Report(error);
@@ -159,7 +166,7 @@ bool CUIPinManagerCore::Final(bool force)
 {
     LogEnter("CUIPinManager::Final(%s)\n", TrueFalse(force));
     CUIPinProvider* provider = GetProvider();
-    LogPrint(LOG_INFO, "Current provider : %p\n", provider);
+    LogProvider(provider, provider == nullptr);
     uint64_t error = kErrorInvalidOperation;
     if (provider != nullptr) {
         error = provider->Close(force) ? 0 : GetReason(*provider);

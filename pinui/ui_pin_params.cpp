@@ -1,5 +1,7 @@
 #include "pinui/ui_pin_params.h"
 
+#include "pinui/generation.h"
+
 namespace {
 
 constexpr ui_pin_param kParams[] = {
@@ -13,7 +15,7 @@ constexpr ui_pin_param kParams[] = {
 const ui_pin_param* FindUIPinParam(uint64_t id)
 {
     for (const ui_pin_param& param : kParams)
-        if (param.id == id)
+        if (param.id == id && id <= kPinuiGeneration.lastParam)
             return &param;
     return nullptr;
 }

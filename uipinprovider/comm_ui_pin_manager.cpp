@@ -3,6 +3,7 @@
 #include "common/bytes/number_text.h"
 #include "common/log/log.h"
 #include "pinui/comm_address.h"
+#include "pinui/generation.h"
 #include "pinui/ui_pin_provider.h"
 #include "uipinprovider/caller_watch.h"
 
@@ -10,12 +11,12 @@ namespace {
 
 constexpr uint64_t kConnectTime = 5000; // ms
 
-void LogAttribute(const CAttribute& attribute)
+void LogAttribute(const CAttribute& attribute, bool isSupported = true)
 {
     static constexpr const char* kTypes[] = {"Unsupported", "Byte", "Long", "String", "Binary"};
     const uint32_t type = attribute.GetType();
     LogPrint(LOG_INFO, "Attribute[0x%.8lx (%ld) : %s]\n", attribute.GetId(), static_cast<long>(attribute.GetId()),
-             kTypes[type <= ATTR_TYPE_BINARY ? type : 0]);
+             kTypes[isSupported && type <= ATTR_TYPE_BINARY ? type : 0]);
 }
 
 } // namespace
@@ -95,7 +96,7 @@ uint64_t CCommUIPinManager::ServeCaller()
     CCallerWatch watch(static_cast<pid_t>(m_caller), [this] { OnCallerGone(); });
     watch.Start();
     if (!m_commandServer.Listen(this))
-        LogPrint(LOG_ERROR, "Listen [ 0x%.8lx ( %d ) ].\n", m_commandServer.GetLastError(),
+        LogPrint(LOG_ERROR, kPinuiGeneration.listenFailure, m_commandServer.GetLastError(),
                  static_cast<int>(m_commandServer.GetLastError()));
     return 0;
 }
@@ -225,7 +226,10 @@ uint32_t CCommUIPinManager::cmd_notify(const CAttributeStore& list)
 {
     LogEnter("CCommUIPinManager::cmd_notify(%p)\n", &list);
     for (const CAttribute* attribute : list) {
-        LogAttribute(*attribute);
+        const bool isSupported = attribute->GetType() != ATTR_TYPE_BYTE;
+        LogAttribute(*attribute, isSupported);
+        if (!isSupported)
+            continue;
         if (FindUIPinParam(attribute->GetId()) != nullptr)
             StoreAttribute(*attribute);
         HandOn(*attribute);

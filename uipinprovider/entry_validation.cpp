@@ -1,5 +1,7 @@
 #include "uipinprovider/entry_validation.h"
 
+#include "uipinprovider/generation.h"
+
 #include <algorithm>
 
 namespace {
@@ -41,8 +43,8 @@ entry_verdict CheckEntry(const pin_dialog_mode& mode, const entered_values& ente
     const char* currentFault = current ? FindCurrentFault(mode, *current, entered.currentLimits) : nullptr;
     const char* newFault = fresh ? FindNewFault(mode, *fresh, confirmation.value_or(""), entered.newLimits) : nullptr;
 
-    const char* first = isNewEdited ? newFault : currentFault;
-    const char* second = isNewEdited ? currentFault : newFault;
-    const char* fault = first != nullptr ? first : second;
-    return {fault == nullptr, fault == nullptr ? kUsableStatus : status_line{STATUS_WARNING, fault}};
+    const bool isNewJudged = isNewEdited || (currentFault == nullptr) == kProgramGeneration.complainsOfNewValuesLast;
+    const char* fault = isNewJudged && newFault != nullptr ? newFault : currentFault;
+    return {currentFault == nullptr && newFault == nullptr,
+            fault == nullptr ? kUsableStatus : status_line{STATUS_WARNING, fault}};
 }

@@ -25,5 +25,6 @@ struct entry_verdict
     status_line status;
 };
 
-/// What is wrong with the new value comes first while one of its fields is edited; otherwise the current value does.
+/// What is wrong with the new value comes first while one of its fields is edited; for the other case see
+/// `program_generation`.
 entry_verdict CheckEntry(const pin_dialog_mode& mode, const entered_values& entered, bool isNewEdited);

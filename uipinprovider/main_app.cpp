@@ -3,6 +3,7 @@
 #include "common/log/log.h"
 #include "editions/edition.h"
 #include "uipinprovider/comm_ui_pin_manager.h"
+#include "uipinprovider/generation.h"
 #include "uipinprovider/pin_dialog.h"
 #include "uipinprovider/program_log.h"
 
@@ -14,7 +15,6 @@
 
 namespace {
 
-constexpr const char* kVersion = "2.7.25.0728";
 constexpr const char* kCallerOption = "caller";
 constexpr const char* kCustomerOption = "customer";
 constexpr const char* kCustomer = "MD"; // the only one
@@ -24,7 +24,7 @@ constexpr const char* kCustomer = "MD"; // the only one
 wxMainApp::wxMainApp()
 {
     OpenProgramLog();
-    LogPrint(LOG_INFO, "**** START %s v [%s] ****\n", kEdition.moduleName, kVersion);
+    LogPrint(LOG_INFO, "**** START %s v [%s] ****\n", kEdition.moduleName, kProgramGeneration.version);
     LogEnter("wxMainApp::wxMainApp()\n");
     setenv("GDK_GL", "disable", 0); // looking for OpenGL takes longer than the rest of the start
     LogLeave("wxMainApp::wxMainApp( )\n");
@@ -34,7 +34,7 @@ wxMainApp::~wxMainApp()
 {
     LogEnter("wxMainApp::~wxMainApp()\n");
     LogLeave("wxMainApp::~wwxMainApp( )\n");
-    LogPrint(LOG_INFO, "**** STOP %s v [%s] ****\n", kEdition.moduleName, kVersion);
+    LogPrint(LOG_INFO, "**** STOP %s v [%s] ****\n", kEdition.moduleName, kProgramGeneration.version);
     CloseProgramLog();
 }
 

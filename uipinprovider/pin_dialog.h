@@ -176,6 +176,8 @@ protected:
 
     // --- A signature PIN that the card module remembers (pin_dialog_cache.cpp)
 
+    /// Without the flags that this generation does not know.
+    uint64_t getOperationWord() const;
     /// A UI_PIN_PP_FLAG_CACHE_... of the operation; never set for a PIN pad.
     bool hasCacheFlag(uint64_t flag) const;
     void updateCache();

@@ -25,7 +25,7 @@ int GetRest(const CUIPinManagerCore& manager, uint64_t id)
 bool CUIPinProviderWx::hasCacheFlag(uint64_t flag) const
 {
     const uint64_t needed = flag | UI_PIN_PP_FLAG_CACHE_OFFERED;
-    return !m_mode.isPinPad && (m_manager.load()->GetParamLong(UI_PIN_PP_OPERATION) & needed) == needed;
+    return !m_mode.isPinPad && (getOperationWord() & needed) == needed;
 }
 
 void CUIPinProviderWx::updateCache()

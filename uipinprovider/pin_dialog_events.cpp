@@ -78,7 +78,7 @@ bool CUIPinProviderWx::confirmValues()
     uint64_t newRoom = 0;
     bool accepted = !hasNew || trimParamValue(UI_PIN_PP_VALUE_NEW, &newRoom);
     if (accepted && hasCurrent) {
-        const bool isCached = (manager.GetParamLong(UI_PIN_PP_OPERATION) & UI_PIN_PP_FLAG_CACHE_VALID) != 0;
+        const bool isCached = (getOperationWord() & UI_PIN_PP_FLAG_CACHE_VALID) != 0;
         accepted = trimParamValue(UI_PIN_PP_VALUE_CURRENT, &currentRoom) || isCached;
         accepted = accepted && manager.OnOK();
     }

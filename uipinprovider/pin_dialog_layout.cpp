@@ -3,6 +3,7 @@
 
 #include "common/log/log.h"
 #include "pinui/ui_pin_manager_core.h"
+#include "uipinprovider/generation.h"
 #include "uipinprovider/image_resources.h"
 
 #include <wx/button.h>
@@ -15,6 +16,7 @@
 #include <wx/textctrl.h>
 
 #include <algorithm>
+#include <cstring>
 #include <memory>
 
 namespace {
@@ -52,13 +54,19 @@ wxSizer* AddSection(wxSizer* rows, int border = kBorder)
     return section;
 }
 
+const char* GetLogo(const char* customer)
+{
+    const char* known = kProgramGeneration.customerWithLogo;
+    return customer != nullptr && known != nullptr && strcmp(customer, known) == 0 ? "logo_qir.png" : "logo.png";
+}
+
 /// The window's rows from top to bottom. The first control that can't be made ends it.
 class CLayout
 {
 public:
     CLayout(wxDialog* window, pin_dialog_controls& controls);
 
-    void MakeRows(const pin_dialog_rows& rows);
+    void MakeRows(const char* logo, const pin_dialog_rows& rows);
 
 private:
     template <typename Control, typename... Args>
@@ -129,10 +137,10 @@ wxButton* CLayout::MakeButton(const wxColour& background)
     return button;
 }
 
-void CLayout::MakeRows(const pin_dialog_rows& rows)
+void CLayout::MakeRows(const char* logo, const pin_dialog_rows& rows)
 {
     wxSizer* header = AddRow(m_rows);
-    header->Add(MakeImage("logo.png"), Natural());
+    header->Add(MakeImage(logo), Natural());
     header->Add(190, 5, Natural());
     header->Add(m_controls.signatureMark = MakeImage("qstatus.png"), Natural());
 
@@ -293,7 +301,8 @@ bool CUIPinProviderWx::createControls()
     bool done = true;
     try {
         CLayout layout(this, m_controls);
-        layout.MakeRows(GetRows(m_mode, isCacheOffered, isCurrentKnown));
+        layout.MakeRows(GetLogo(manager.GetParamString(UI_PIN_PP_CUSTOMER)),
+                        GetRows(m_mode, isCacheOffered, isCurrentKnown));
     } catch (const wxException& exception) {
         done = exception.GetCode();
     }

@@ -1,4 +1,5 @@
 /// The PIN dialog as a provider: its language, its window and its run.
+#include "pinui/generation.h"
 #include "uipinprovider/pin_dialog.h"
 
 #include "common/bytes/path_text.h"
@@ -114,12 +115,17 @@ bool CUIPinProviderWx::takeRunGuard()
     return true;
 }
 
+uint64_t CUIPinProviderWx::getOperationWord() const
+{
+    return m_manager.load()->GetParamLong(UI_PIN_PP_OPERATION) & kPinuiGeneration.knownOperationBits;
+}
+
 uint64_t CUIPinProviderWx::runWindow(int* result)
 {
     if (GetHandle() != nullptr)
         return kNteFail; // The window can be made only once.
     const CUIPinManagerCore& manager = *m_manager;
-    m_mode = pin_dialog_mode(manager.GetParamLong(UI_PIN_PP_OPERATION), manager.GetParamLong(UI_PIN_PP_DEVICE_TYPE));
+    m_mode = pin_dialog_mode(getOperationWord(), manager.GetParamLong(UI_PIN_PP_DEVICE_TYPE));
     m_timeout = manager.GetParamLong(UI_PIN_PP_TIMEOUT);
     const long closeBox = m_mode.isPinPad ? 0 : wxCLOSE_BOX;
     if (!Create(m_parentWindow, wxID_ANY, "", wxDefaultPosition, wxSize(350, 600),

@@ -2,6 +2,7 @@
 
 #include "common/log/log.h"
 #include "pinui/comm_address.h"
+#include "pinui/generation.h"
 #include "pinui/ui_pin_manager_core.h"
 
 #include <chrono>
@@ -173,10 +174,10 @@ void CCommUIPinProvider::app_close(bool force)
 {
     LogEnter("CCommUIPinProvider::app_close(%s)\n", TrueFalse(force));
     uint64_t error = m_open ? 0 : kErrorBrokenPipe;
-    if (force) {
+    if (force)
         Announce(UI_PIN_PP_EVENT_FORCE_STOP);
+    if (force && kPinuiGeneration.sendsEarlyFinal)
         SendRequest(&m_commandClient, COMM_CMD_FINAL, ++m_sequence, m_processId, nullptr);
-    }
     if (m_open) {
         m_commandClient.SetReceiveLimit(m_times.finalAnswer);
         error = Exchange(m_commandClient, COMM_CMD_FINAL, nullptr, nullptr);

@@ -1,6 +1,7 @@
 #include "pinui/module/ui_pin_manager.h"
 
 #include "common/log/log.h"
+#include "pinui/generation.h"
 #include "pinui/module/ui_token_monitor.h"
 #include "pinui/ui_pin_provider.h"
 
@@ -59,7 +60,7 @@ uint64_t ToPadOperation(uint64_t operationWord)
     uint64_t result = Find(kPadOperations, operationWord & UI_PIN_PP_OP_MASK)->to;
     if ((operationWord & UI_PIN_PP_TYPE_MASK) == UI_PIN_PP_TYPE_PUK)
         result |= PINPAD_OP_FLAG_PUK;
-    if (operationWord & UI_PIN_PP_FLAG_SIGNATURE_PIN)
+    if (operationWord & kPinuiGeneration.knownOperationBits & UI_PIN_PP_FLAG_SIGNATURE_PIN)
         result |= PINPAD_OP_FLAG_SIGNATURE_PIN;
     if (IsNoRetry(operationWord))
         result |= PINPAD_OP_FLAG_NO_RETRY;

@@ -130,6 +130,15 @@ TEST_F(CommUIPinManager, DeliversEventsBehindTheAnswerThatTheyBelongTo)
     EXPECT_EQ(0u, module.Request(COMM_CMD_SHOW));
 }
 
+TEST_F(CommUIPinManager, TakesNoSingleByteAsANotification)
+{
+    ASSERT_EQ(0u, Init());
+    CAttributeStore event;
+    event.SetByte(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS, 2);
+    EXPECT_EQ(0u, module.Request(module.notify, COMM_CMD_NOTIFY, event));
+    EXPECT_EQ(nullptr, manager.FindParam(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS));
+}
+
 TEST_F(CommUIPinManager, LosesNoEventAndNoAnswerWhileBothChannelsAreBusy)
 {
     constexpr uint64_t kCount = 1000;

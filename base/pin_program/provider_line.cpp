@@ -1,0 +1,3 @@
+#include "pinui/generation.h"
+
+const bool kLogsProviderOfRefusal = false;
