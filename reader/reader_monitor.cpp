@@ -256,7 +256,8 @@ long CChannelPCSC::CChannelPCSCMonitor::UpdateReaders()
     for (const std::string& name : names) {
         if (std::any_of(m_readers.begin(), m_readers.end(), [&](const Reader& known) { return known.name == name; }))
             continue;
-        LogPrint(LOG_INFO, "Reader [%zu] : '%s'\n", m_readers.size(), name.c_str());
+        if (m_isFirstLook)
+            LogPrint(LOG_INFO, "Reader [%zu] : '%s'\n", m_readers.size(), name.c_str());
         m_readers.push_back({name});
         if (m_findsReaders)
             Report(m_readers.back(), EVT_CHANNEL_READER_FOUND);

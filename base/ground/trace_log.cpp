@@ -136,8 +136,9 @@ void logPrint(const char* format, ...)
     char text[kMessageSize] = "";
     va_list args;
     va_start(args, format);
-    if (vsnprintf(text, sizeof text, format, args) >= static_cast<int>(sizeof text))
-        text[sizeof text - 2] = '\n'; // its own line end was cut off, and the next message must not join it
+    // A message that fills the buffer was cut, here or by the caller. The next one must not join its last line.
+    if (vsnprintf(text, sizeof text, format, args) >= static_cast<int>(sizeof text - 1))
+        text[sizeof text - 2] = '\n';
     va_end(args);
 
     TraceThreadState* state = GetThreadState();

@@ -95,6 +95,16 @@ TEST_F(TraceLog, MakesLinesOfPieces)
               m_folder.Read("log"));
 }
 
+TEST_F(TraceLog, EndsTheLineOfAMessageThatIsCut)
+{
+    OpenBare();
+    for (const uint32_t level : {TRACE_ENTER, TRACE_INFO}) {
+        logWrite(level, "%3000d\n", 1);
+        logPrint("next\n");
+        EXPECT_THAT(m_folder.Read("log"), testing::EndsWith(" \n[] next\n"));
+    }
+}
+
 TEST_F(TraceLog, DumpsRowsOfSixteenBytes)
 {
     OpenBare();
