@@ -1,32 +1,12 @@
 /// Signing and deciphering with the card's keys; OpenSSL checks every result.
 #include "common/bytes/hex_text.h"
+#include "tests/token_ias/fixture/hashes.h"
 #include "tests/token_ias/fixture/test_module.h"
 
 namespace {
 
 const Bytes kText = bytesOf("A contract, at some length.");
 constexpr char kWithoutWindows[] = "ExceptionP11=0x80000000";
-
-struct Hash
-{
-    const char* name;
-    CK_MECHANISM_TYPE digest, pkcs1, pss, ecdsa;
-    CK_ULONG mgf;
-    const char* digestInfoStart;
-};
-
-constexpr Hash kHashes[] = {
-    {"SHA1", CKM_SHA_1, CKM_SHA1_RSA_PKCS, CKM_SHA1_RSA_PKCS_PSS, CKM_ECDSA_SHA1, CKG_MGF1_SHA1,
-     "3021300906052B0E03021A05000414"},
-    {"SHA224", CKM_SHA224, CKM_SHA224_RSA_PKCS, CKM_SHA224_RSA_PKCS_PSS, CKM_ECDSA_SHA224, CKG_MGF1_SHA224,
-     "302D300D06096086480165030402040500041C"},
-    {"SHA256", CKM_SHA256, CKM_SHA256_RSA_PKCS, CKM_SHA256_RSA_PKCS_PSS, CKM_ECDSA_SHA256, CKG_MGF1_SHA256,
-     "3031300D060960864801650304020105000420"},
-    {"SHA384", CKM_SHA384, CKM_SHA384_RSA_PKCS, CKM_SHA384_RSA_PKCS_PSS, CKM_ECDSA_SHA384, CKG_MGF1_SHA384,
-     "3041300D060960864801650304020205000430"},
-    {"SHA512", CKM_SHA512, CKM_SHA512_RSA_PKCS, CKM_SHA512_RSA_PKCS_PSS, CKM_ECDSA_SHA512, CKG_MGF1_SHA512,
-     "3051300D060960864801650304020305000440"},
-};
 
 /// The user, logged in to the card with keys, and one of those keys.
 struct KeyHolder : TestModule

@@ -1,5 +1,5 @@
-/// A command to a real card takes tens of milliseconds: their number is the token's speed.
-#include "common/bytes/hex_text.h"
+/// How many commands the everyday operations send to the IAS card.
+#include "tests/token_ias/fixture/command_budget.h"
 #include "tests/token_ias/fixture/test_module.h"
 
 namespace {
@@ -15,17 +15,6 @@ ModuleSetup withTwoRsaKeys()
             session.add(object);
     }
     return {editionProfile(), module.card().save(), ""};
-}
-
-/// Of the commands since the last look.
-void expectAtMost(size_t budget, const char* operation, TestModule& module)
-{
-    const Commands commands = module.card().takeCommands();
-    std::string headers;
-    for (const Bytes& command : commands)
-        headers += " " + ToHexText(command.data(), 4);
-    EXPECT_LE(commands.size(), budget) << operation << ":" << headers;
-    testing::Test::RecordProperty(operation, static_cast<int>(commands.size()));
 }
 
 } // namespace

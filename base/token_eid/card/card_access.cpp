@@ -128,6 +128,15 @@ BKMD_RESULT CCardAccess::Transmit(BKMD_CARD_HANDLE handle, const uint8_t* comman
     return 0;
 }
 
+BKMD_RESULT CCardAccess::RunReading(const std::function<BKMD_RESULT()>& read)
+{
+    std::vector<BKMD_INFO_TYPE> fresh = m_freshInfo;
+    const BKMD_RESULT result = read();
+    if (result == 0)
+        m_freshInfo = std::move(fresh);
+    return result;
+}
+
 BKMD_RESULT CCardAccess::AskInfo(BKMD_INFO_TYPE type)
 {
     const unsigned long epoch = m_connection->GetEpoch();
@@ -136,14 +145,11 @@ BKMD_RESULT CCardAccess::AskInfo(BKMD_INFO_TYPE type)
     if (std::find(m_freshInfo.begin(), m_freshInfo.end(), type) != m_freshInfo.end())
         return 0;
 
-    // Every command empties the list, but this one changes nothing on the card.
-    std::vector<BKMD_INFO_TYPE> fresh = std::move(m_freshInfo);
-    if (const BKMD_RESULT result = BKMD_GetInfo(*m_context, &m_context->info, type))
+    if (const BKMD_RESULT result = RunReading([&] { return BKMD_GetInfo(*m_context, &m_context->info, type); }))
         return result;
     if (type == BK_MD_INFO_TYPE_STATIC_INFO) // it makes the PIN entries anew
-        fresh.clear();
-    fresh.push_back(type);
-    m_freshInfo = std::move(fresh);
+        m_freshInfo.clear();
+    m_freshInfo.push_back(type);
     m_freshInfoEpoch = epoch;
     return 0;
 }
@@ -196,7 +202,7 @@ CK_ULONG CCardAccess::tokenCacheSynchronize(CK_ULONG mask)
 {
     const auto synchronize = [&] {
         card_cache_record onCard;
-        Require(BKMD_ReadCacheFile(*m_context, &onCard) == 0, CKR_DEVICE_ERROR);
+        Require(RunReading([&] { return BKMD_ReadCacheFile(*m_context, &onCard); }) == 0, CKR_DEVICE_ERROR);
         return FollowCounter(m_cardcf.pinFreshness, onCard.pinFreshness, BK_MD_OPERATION_CHANGE_CACHE_PIN, mask) |
                FollowCounter(m_cardcf.containersFreshness, onCard.containersFreshness,
                              BK_MD_OPERATION_CHANGE_CACHE_CONTAINERS, mask) |

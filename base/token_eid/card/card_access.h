@@ -75,8 +75,8 @@ public:
     /// What the card has reported so far. Only while the card is open.
     const BKMD_CARD_INFO& GetInfo() const { return m_context->info; }
 
-    /// BKMD_GetInfo, but the card is not asked again for what it has told in this transaction with nothing but other
-    /// information in between.
+    /// BKMD_GetInfo, but the card is not asked again for what it has told in this transaction when nothing but
+    /// other information or the change counters have been read since.
     [[nodiscard]] BKMD_RESULT AskInfo(BKMD_INFO_TYPE type);
     /// The same; a failure logs "BKMD_GetInfo(<type>) function call failed." and is CKR_DEVICE_ERROR.
     void ReadInfo(BKMD_INFO_TYPE type);
@@ -139,6 +139,8 @@ private:
                                 uint8_t* response, size_t* responseLength);
     [[nodiscard]] BKMD_RESULT InitContext(BKMD_CARD_DATA& context);
     void RequireApplet();
+    /// For a call that changes nothing on the card: what AskInfo has read stays fresh.
+    [[nodiscard]] BKMD_RESULT RunReading(const std::function<BKMD_RESULT()>& read);
 
     CP11Token& m_token;
     CChannel* m_channel = nullptr;
@@ -146,7 +148,7 @@ private:
     std::optional<CCardContext> m_context;
     card_cache_record m_cardcf;
 
-    std::vector<BKMD_INFO_TYPE> m_freshInfo; // what AskInfo has read since the last command of another kind
+    std::vector<BKMD_INFO_TYPE> m_freshInfo; // what AskInfo has read; any command empties it
     unsigned long m_freshInfoEpoch = 0;      // of the connection at that time
     answer_observer m_observer;              // set for the length of FetchPendingAnswer
 };

@@ -1,0 +1,31 @@
+/// How many commands the everyday operations send to the eiD card.
+#include "tests/base/token_eid/fixture/eid_module.h"
+#include "tests/token_ias/fixture/command_budget.h"
+
+TEST(EidCommands, StayWithinTheirBudgets)
+{
+    EidModule module(withKey());
+    expectAtMost(15, "insertion", module);
+    const Session session = module.open();
+    expectAtMost(20, "first_session", module);
+    ASSERT_EQ(CKR_OK, session.login());
+    expectAtMost(8, "login", module);
+
+    const CK_OBJECT_HANDLE key = session.findOne(CKO_PRIVATE_KEY, kRsaKey);
+    module.tokenInfo();
+    session.get(key, CKA_MODULUS);
+    const Session further = module.open();
+    further.state();
+    expectAtMost(0, "questions_and_further_session", module);
+
+    const TestKey publicKey = TestKey::rsa(1);
+    EXPECT_EQ(CKR_OK, publicKey.checkSigning(session, key));
+    expectAtMost(12, "signature", module);
+    EXPECT_EQ(bytesOf("text"), session.decrypt(key, CKM_RSA_PKCS, publicKey.encrypt(bytesOf("text"))).bytes);
+    expectAtMost(12, "decryption", module);
+
+    ASSERT_EQ(CKR_OK, further.close());
+    expectAtMost(2, "closing_a_further_session", module);
+    ASSERT_EQ(CKR_OK, session.close());
+    expectAtMost(3, "closing_the_last", module);
+}
