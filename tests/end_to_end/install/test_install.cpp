@@ -6,6 +6,20 @@
 #include "tests/support/loaded_module.h"
 #include "token/pin_program.h"
 
+namespace {
+
+/// The sample settings choose the program beside the module, and its signature is good.
+void ExpectPinProgramOf(const std::string& name)
+{
+    CConfigurator settings(("/usr/local/etc/vandor/" + name + ".x64.cfg").c_str());
+    const std::string program = SelectPinProgram(settings.GetText("P11PinProvider").value_or("").c_str(),
+                                                 ("/usr/local/lib/lib" + name + "11.so").c_str(), "/usr/local/lib/");
+    EXPECT_EQ("/usr/local/lib/" + name + "11", program);
+    EXPECT_TRUE(CheckPinProgram(program, program + ".sig"));
+}
+
+} // namespace
+
 TEST(Installation, ShowsTheCardThroughTheProxyAndHasItsPinDialogReady)
 {
     const CInstallation installation;
@@ -23,9 +37,19 @@ TEST(Installation, ShowsTheCardThroughTheProxyAndHasItsPinDialogReady)
     EXPECT_EQ(CKR_OK, proxy->C_OpenSession(slots[0], CKF_SERIAL_SESSION, nullptr, nullptr, &session));
     EXPECT_EQ(CKR_OK, proxy->C_Finalize(nullptr));
 
-    CConfigurator settings("/usr/local/etc/vandor/talvokcm.x64.cfg");
-    const std::string program = SelectPinProgram(settings.GetText("P11PinProvider").value_or("").c_str(),
-                                                 "/usr/local/lib/libtalvokcm11.so", "/usr/local/lib/");
-    EXPECT_EQ("/usr/local/lib/talvokcm11", program);
-    EXPECT_TRUE(CheckPinProgram(program, program + ".sig"));
+    ExpectPinProgramOf("talvokcm");
+}
+
+TEST(Installation, HasTheOlderModuleWithItsReadersAndItsPinDialog)
+{
+    const CInstallation installation;
+    PcscService service;
+    service.plug();
+
+    const CLoadedModule module("/usr/local/lib/libtalvocm11.so");
+    ASSERT_EQ(CKR_OK, module->C_Initialize(nullptr));
+    EXPECT_FALSE(module.GetSlots(CK_FALSE).empty());
+    EXPECT_EQ(CKR_OK, module->C_Finalize(nullptr));
+
+    ExpectPinProgramOf("talvocm");
 }
