@@ -1,6 +1,7 @@
 /// How the card wrapper takes keys out of their containers.
 #include "common/log/log.h"
 #include "md/card_wrapper.h"
+#include "md/container_map.h"
 #include "md/containers/key_slot.h"
 #include "md/notified_step.h"
 #include "md/pins/pin_status.h"
@@ -44,6 +45,21 @@ void DestroyWithCertificates(CMDWrapper& wrapper, uint8_t index)
     require(wrapper.CMapDestroyContainer(index), wrapper);
 }
 
+/// An interrupted creation or destruction leaves a container that only the container map knows.
+void DestroyWithoutKeys(CMDWrapper& wrapper, CBuffer& mapContent, uint32_t slotCount)
+{
+    CMapRecordWrapper map(mapContent.GetData(), mapContent.GetLength());
+    for (uint8_t index = 0; index < std::min<uint32_t>(slotCount, kNoContainerIndex); ++index) {
+        MD_CMAP_RECORD_INFO record;
+        if (!map.GetByIndex(index, &record) || !record.isValid)
+            continue;
+        card_file_name extension;
+        CMDWrapper::ConstructContainerFileName(index, extension);
+        (void)wrapper.DeleteFile(kP11Directory, extension); // it may never have had one
+        DestroyWithCertificates(wrapper, index);
+    }
+}
+
 } // namespace
 
 bool CMDWrapper::DestroyContainer(uint8_t index)
@@ -82,5 +98,8 @@ bool CMDWrapper::DestroyAllContainers()
             if (m_card->key_map_item_find(record, &index, &flags))
                 DestroyWithCertificates(*this, index);
         }
+        CBuffer map;
+        if (ReadContainerMap(map))
+            DestroyWithoutKeys(*this, map, m_card->get_key_info_list()->get_count());
     });
 }

@@ -68,6 +68,7 @@ void CCertStore::destroyTokenMSCertStoreObjects()
             m_destroyed.Add(removeMsCertStore(*certificate));
             LogObjectEvent(certificate, certificate->GetHandle(), "destoyed");
         }
+        deleteMsCertStoreFiles(m_card, m_name); // with what was left out as damaged
     });
 }
 

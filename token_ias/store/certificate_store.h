@@ -22,7 +22,7 @@ public:
     // See CCertificateShelf::push and CCertificateShelf::remove.
     void pushTokenMsRootCertificate(const CP11Object& certificate, CK_OBJECT_HANDLE* handle);
     [[nodiscard]] std::unique_ptr<CP11Object> removeMsCertStore(CP11Object& certificate);
-    /// Removes every certificate from the card. Their objects stay in the token's object list until it is rebuilt.
+    /// Removes the whole store from the card. The objects stay in the token's object list until it is rebuilt.
     void destroyTokenMSCertStoreObjects();
 
 private:

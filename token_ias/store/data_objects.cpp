@@ -136,15 +136,29 @@ void CDataObjects::writeTokenDataObject(const CP11Object& object, bool create)
 
 void CDataObjects::destroyDataObject(CP11Object& object)
 {
-    const std::string name = RequireDataFileName(object);
+    deleteDataFile(RequireDataFileName(object));
+    m_token.RemoveObject(&object);
+    removeDataObject(object);
+}
+
+void CDataObjects::destroyRemainingFiles()
+{
+    CMDWrapper wrapper = m_card.MakeWrapper();
+    const auto names = ListCardFiles(wrapper, kP11Directory);
+    Require(names.has_value(), CKR_DEVICE_ERROR);
+    for (const std::string& name : *names)
+        if (ParseDataFileName(name))
+            deleteDataFile(name);
+}
+
+void CDataObjects::deleteDataFile(const std::string& name)
+{
     const unsigned number = *ParseDataFileName(name);
     Require(m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
     LogPrint(LOG_INFO, "Data file name : %s\n", name.c_str());
     LogPrint(LOG_INFO, "Data file index : %d\n", static_cast<int>(number));
     Require(m_card.MakeWrapper().DeleteFile(kP11Directory, name.c_str()), CKR_DEVICE_ERROR);
     m_numbers.MarkFree(number);
-    m_token.RemoveObject(&object);
-    removeDataObject(object);
 }
 
 void CDataObjects::removeDataObject(CP11Object& object)

@@ -27,11 +27,14 @@ public:
     void writeTokenDataObject(const CP11Object& object, bool create);
     /// Deletes the file, then the object.
     void destroyDataObject(CP11Object& object);
+    /// Once all objects are destroyed: deletes the data files that were left out because they can't be read.
+    void destroyRemainingFiles();
 
     [[nodiscard]] std::vector<CP11Object*> GetObjects() const { return m_objects.GetObjects(); }
 
 private:
     void loadDataObject(const std::string& name);
+    void deleteDataFile(const std::string& name);
     void removeDataObject(CP11Object& object);
 
     CP11CardToken& m_token;

@@ -62,6 +62,7 @@ void CObjectStore::destroyTokenDataObjects()
             destroyTokenObject(*object);
             LogObjectEvent(reinterpret_cast<const void*>(address), handle, "destoyed");
         }
+        m_dataObjects.destroyRemainingFiles();
     });
 }
 

@@ -99,3 +99,12 @@ void updateMsCertStoreCtx(const CCardAccess& card, const char* name, const asn_m
             Write(wrapper, kAttributeFile, name, *attributes);
     });
 }
+
+void deleteMsCertStoreFiles(CCardAccess& card, const char* name)
+{
+    CMDWrapper wrapper = card.MakeWrapper();
+    for (const char* directory : {kCertificateFile.directory, kAttributeFile.directory})
+        if (IsListed(wrapper, directory, name))
+            Require(card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES) && wrapper.DeleteFile(directory, name),
+                    CKR_DEVICE_ERROR);
+}

@@ -12,3 +12,6 @@ class CCardAccess;
 /// change counter.
 void updateMsCertStoreCtx(const CCardAccess& card, const char* name, const asn_msroots_store* certificates,
                           const asn_msroots_attribute_store* attributes);
+
+/// Deletes both files, whatever they hold. Raises the card's change counter when there is one to delete.
+void deleteMsCertStoreFiles(CCardAccess& card, const char* name);

@@ -1,4 +1,5 @@
 /// C_InitToken, with and without the administrator's key.
+#include "tests/md/filled_card.h"
 #include "tests/token_ias/edition_lx/managed_card.h"
 #include "tests/token_ias/login/scripted_holder.h"
 
@@ -57,6 +58,29 @@ TEST(LxInitToken, ErasesEveryObjectWhoeverHasPutItThere)
         module.restart();
         EXPECT_EQ(0u, countObjects(module.openAsUser())); // a card without default PINs keeps the user's
     }
+}
+
+TEST(LxInitToken, ErasesAlsoWhatNoSessionWouldShow)
+{
+    FilledCard before(editionProfile());
+    ASSERT_EQ(0u, before.reserve(kKeyKindEcc, 256, kGeneratedSignatureKey)); // its key has gone, or never came
+    for (const char* file : {"ksc00", "msroots", "msca"})
+        ASSERT_EQ(0u, before.store(kMscpDirectory, file, noise(40)));
+    for (const char* file : {"cont00", "data00", "data42", "msca", "other"})
+        ASSERT_EQ(0u, before.store(kP11Directory, file, noise(40)));
+    ASSERT_EQ(0u, before.store(kP11Directory, "data01", noise(40), MD_FILE_USER_READ_WRITE));
+
+    ModuleSetup setup;
+    setup.state = before.watched->save();
+    TestModule module(setup);
+    openAsAdministrator(module);
+    EXPECT_EQ(CKR_OK, initToken(kNewSoPin));
+
+    FilledCard after(editionProfile(), module.card().save());
+    EXPECT_EQ("cmapfile", after.list(kMscpDirectory));
+    EXPECT_EQ("other", after.list(kP11Directory));
+    const Bytes map = after.read(kMscpDirectory, kContainerMapFile);
+    EXPECT_EQ(Bytes(before.read(kMscpDirectory, kContainerMapFile).size()), map);
 }
 
 TEST(LxInitToken, SetsOnlyTheOfficersPinForALabelThatBeginsLikeInitSO)
