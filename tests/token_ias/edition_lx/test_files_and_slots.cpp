@@ -52,6 +52,24 @@ TEST(LxFiles, LetTheKeyDoWhatTheAdministratorsPinDoes)
     EXPECT_EQ("423838", on.fcpValue("admin", nullptr, kFcpAccessRules));
 }
 
+TEST(LxFiles, OfTheAdministratorNeedTheEnvironmentOfPinAndKey)
+{
+    FilledCard on(editionProfile());
+    on.forge = [](const Bytes& command, Bytes& answer) {
+        const std::string text = ToHexText(command.data(), command.size());
+        if (command[1] == 0xCB && text.find("FF22") != std::string::npos && text.find("830108") != std::string::npos)
+            answer = {0x6A, 0x88}; // the card has no environment 8
+    };
+    on.insert();
+    const Bytes pin = bytesOf(kSoPin);
+    ASSERT_TRUE(on.wrapper().AuthenticateRolePin(ROLE_ADMIN, pin.data(), pin.size(), nullptr, false));
+    EXPECT_EQ(kScardUnexpected, on.errorOf(on.wrapper().CreateDirectory("admin", MD_DIRECTORY_ADMIN)));
+    for (const unsigned long access : {3, 6})
+        EXPECT_EQ(kScardUnexpected, on.errorOf(on.wrapper().CreateFile("mscp", "admin", 4, access)));
+    EXPECT_EQ(0u, on.countFrames("00E0") + on.countFrames("0CE0"));
+    EXPECT_TRUE(on.wrapper().CreateFile("mscp", "user", 4, 1));
+}
+
 TEST(LxFiles, AreCreatedWithTheKeyUnlessTheyAreTheUsersAlone)
 {
     FilledCard on(editionProfile());
