@@ -231,6 +231,8 @@ public:
 
     [[nodiscard]] bool CardPinDefaultIsSupported();
     [[nodiscard]] bool CardPinDefaultConstruct(unsigned long role, uint8_t (&block)[kIasPinBlock]);
+    /// Verifies the role's PIN with that value, also when its first change is due. A wrong one costs a try.
+    [[nodiscard]] bool CardPinDefaultVerify(unsigned long role);
     /// Notes on the card whether the role's PIN has been changed from its default value.
     [[nodiscard]] bool CardPinDefaultStateSet(unsigned long role, bool changed);
     /// Bit 1 << role for each role whose PIN still has its default value.
@@ -269,7 +271,7 @@ public:
     /// Frees the key slot and deletes the container's file in "bk_p11". False with kScardFileNotFound means that all
     /// went well and there was no such file.
     [[nodiscard]] bool DestroyContainer(uint8_t index);
-    /// With their certificates and their records in the container map.
+    /// With their certificates and their records in the container map; also those that have no key.
     [[nodiscard]] bool DestroyAllContainers();
 
     // ---- Signing, decryption, random numbers ----

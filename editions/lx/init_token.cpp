@@ -37,14 +37,17 @@ void AskForNewAdminPin(CTokenInitialisation& operation, bool hasKey)
 {
     const bool isDefault = HasDefaultPin(operation.wrapper, ROLE_ADMIN);
     const bool isOnPinPad = operation.dialogs.HasPinPad();
+    const auto ask = [&] {
+        operation.AskForFirstAdminPin((hasKey || isDefault ? MD_PIN_FLAG_NOT_INITIALIZED : 0) |
+                                      (hasKey ? MD_PIN_FLAG_ANY_UNBLOCK_STATE : 0));
+    };
     if (hasKey && isOnPinPad) {
         if (IsSettableWithAdminKey(operation.wrapper, ROLE_ADMIN))
             UnblockOnPinPad(operation);
+    } else if (isDefault && isOnPinPad) {
+        LeaveDefaultPinOnPinPad(operation.wrapper, ROLE_ADMIN, ask);
     } else {
-        operation.AskForFirstAdminPin((hasKey || isDefault ? MD_PIN_FLAG_NOT_INITIALIZED : 0) |
-                                      (hasKey ? MD_PIN_FLAG_ANY_UNBLOCK_STATE : 0));
-        if (isDefault && isOnPinPad)
-            LeaveDefaultPin(operation.wrapper, ROLE_ADMIN);
+        ask();
     }
     operation.isAdminPinSet = isOnPinPad && (hasKey || isDefault);
 }

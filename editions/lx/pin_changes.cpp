@@ -8,9 +8,11 @@
 void askForFirstPin(CPinInitialisation& operation, unsigned long flags)
 {
     const bool isDefault = HasDefaultPin(operation.wrapper, operation.role);
-    operation.AskForFirstPin(flags | (isDefault ? MD_PIN_FLAG_NOT_INITIALIZED : 0));
+    const auto ask = [&] { operation.AskForFirstPin(flags | (isDefault ? MD_PIN_FLAG_NOT_INITIALIZED : 0)); };
     if (isDefault && (flags & MD_PIN_FLAG_PINPAD))
-        LeaveDefaultPin(operation.wrapper, operation.role);
+        LeaveDefaultPinOnPinPad(operation.wrapper, operation.role, ask);
+    else
+        ask();
 }
 
 void writeFirstPin(CPinInitialisation& operation)
@@ -45,6 +47,15 @@ void replaceAdminKey(CPinOperation& operation, unsigned long role, const CSecure
         return;
     const bool isReplaced = operation.wrapper.MS3DesKeyChange(newValue.data(), newValue.size());
     throw CP11Exception(isReplaced ? CKR_OK : CKR_DEVICE_ERROR); // no PIN is changed, and the login goes on
+}
+
+bool changeDefaultPinOnPinPad(CPinOperation& operation, unsigned long role, unsigned long flags)
+{
+    if (!HasDefaultPin(operation.wrapper, role))
+        return false;
+    LeaveDefaultPinOnPinPad(operation.wrapper, role,
+                            [&] { operation.AskForNewPin(role, flags | MD_PIN_FLAG_NOT_INITIALIZED); });
+    return true;
 }
 
 void afterPinPadChange(CPinOperation& operation, unsigned long role) { NoteDefaultPin(operation.wrapper, role, false); }

@@ -3,6 +3,7 @@
 #include "md/card_wrapper.h"
 #include "token/require.h"
 #include "token/session_rules.h"
+#include "token_ias/card/pin_refusals.h"
 
 #include <iterator>
 
@@ -38,6 +39,18 @@ void LeaveDefaultPin(CMDWrapper& wrapper, unsigned long role)
     // To end secure messaging would select the applet again, with which some cards forget the administrator's key.
     wrapper.DeauthenticateRolePin(role, false);
     cleanUp.ReportFirstFailure();
+}
+
+void LeaveDefaultPinOnPinPad(CMDWrapper& wrapper, unsigned long role, const std::function<void()>& entry)
+{
+    // Only somebody who is authenticated may write the note, and after the entry the new PIN is not ours to verify.
+    const auto verifyAndEnter = [&] {
+        if (!wrapper.MS3DesStatus() && !wrapper.CardPinDefaultVerify(role))
+            throw CP11Exception(GetPinRefusal(wrapper.GetLastError()).value_or(CKR_DEVICE_ERROR));
+        entry();
+    };
+    RunReported(verifyAndEnter, [&](CK_RV) { wrapper.DeauthenticateRolePin(role, false); });
+    LeaveDefaultPin(wrapper, role);
 }
 
 void SetPinWithAdminKey(CMDWrapper& wrapper, unsigned long role, const CSecureBytes& pin, CK_RV otherFailure)

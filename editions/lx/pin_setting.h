@@ -5,6 +5,8 @@
 #include "common/bytes/secure_bytes.h"
 #include "pkcs11/api/cryptoki.h"
 
+#include <functional>
+
 class CMDWrapper;
 
 /// Whether the card notes that the role's PIN still has its default value. Never on a card without default PINs.
@@ -16,6 +18,8 @@ void NoteDefaultPin(CMDWrapper& wrapper, unsigned long role, bool isDefault);
 
 /// After a change from the default PIN: notes it, and undoes the verification that the change has left on the card.
 void LeaveDefaultPin(CMDWrapper& wrapper, unsigned long role);
+/// Does the same after `entry`, the dialog in which the PIN pad replaces the role's default PIN.
+void LeaveDefaultPinOnPinPad(CMDWrapper& wrapper, unsigned long role, const std::function<void()>& entry);
 
 /// For an authenticated administrator. Fails with CKR_FUNCTION_CANCELED, CKR_PIN_LEN_RANGE, or else `otherFailure`.
 void SetPinWithAdminKey(CMDWrapper& wrapper, unsigned long role, const CSecureBytes& pin, CK_RV otherFailure);

@@ -45,6 +45,18 @@ bool CMDWrapper::CardPinDefaultConstruct(unsigned long role, uint8_t (&block)[kI
     });
 }
 
+bool CMDWrapper::CardPinDefaultVerify(unsigned long role)
+{
+    LogEnter("CMDWrapper::CardPinDefaultVerify(0x%.8lx)\n", role);
+    return Run(__func__, [&] {
+        uint8_t block[kIasPinBlock];
+        const CScopedWipe wipe(block);
+        require(CardPinDefaultConstruct(role, block), *this);
+        RestoreSecureChannel();
+        RequirePinAccepted(Applet().pin_verify(GetPinReference(role), block, sizeof block), nullptr);
+    });
+}
+
 bool CMDWrapper::CardPinDefaultStateSet(unsigned long role, bool changed)
 {
     LogEnter("CMDWrapper::CardPinDefaultStateSet(0x%.8lx,%s)\n", role, TrueFalse(changed));

@@ -40,11 +40,18 @@ void CPinChange::Run(CK_SESSION_HANDLE hSession, CSecureBytes oldPin, CSecureByt
     const bool isPinSet = IsPinSet(wrapper, m_role, CKR_ARGUMENTS_BAD);
 
     const bool needsDialog = (isPinSet && oldPin.empty()) || newPin.empty();
+    const bool wasOnPinPad = needsDialog && dialogs.HasPinPad();
     if (needsDialog) {
-        newPin = AskForNewPin(m_role, prepareChangeDialog(!pin.isChanged));
+        const unsigned long flags = prepareChangeDialog(!pin.isChanged);
+        if (wasOnPinPad && !isPinSet) {
+            if (changeDefaultPinOnPinPad(*this, m_role, flags))
+                return cleanUpAfterChange(true);
+            // The PIN pad's command for a first PIN would spend a try of that one, without asking for it.
+            Require(!IsUnblockingPinSet(wrapper, m_role), CKR_PIN_LOCKED);
+        }
+        newPin = AskForNewPin(m_role, flags);
         oldPin = GetDialogValue(manager, UI_PIN_PP_VALUE_CURRENT);
     }
-    const bool wasOnPinPad = needsDialog && dialogs.HasPinPad();
     Require(newPin.empty() || (isPinSet && !wasOnPinPad), CKR_PIN_LOCKED);
     if (!wasOnPinPad) {
         Require(!oldPin.empty() && !newPin.empty(), CKR_FUNCTION_FAILED); // the dialog has given no value

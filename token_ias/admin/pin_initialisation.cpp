@@ -55,16 +55,10 @@ void CPinInitialisation::AskForFirstPin(unsigned long flags)
 {
     // A PIN pad sends the command itself, and only its entry for unblocking puts the unblocking PIN into it.
     const bool needsUnblockingPin = dialogs.HasPinPad() && !(flags & MD_PIN_FLAG_NOT_INITIALIZED);
-    if (needsUnblockingPin && isUnblockingPinSet())
+    if (needsUnblockingPin && IsUnblockingPinSet(wrapper, role))
         askForUnblocking();
     else
         newPin = AskForNewPin(role, flags);
-}
-
-bool CPinInitialisation::isUnblockingPinSet()
-{
-    const unsigned long unblockingRole = GetUnblockingRole(wrapper, role);
-    return IsValidRole(unblockingRole) && IsPinSet(wrapper, unblockingRole);
 }
 
 void CPinInitialisation::askForUnblocking()

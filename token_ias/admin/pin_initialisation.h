@@ -28,7 +28,6 @@ public:
 
 private:
     void checkRight(CK_STATE state);
-    bool isUnblockingPinSet();
     void askForUnblocking();
     void attachUnblockingVerifier();
     void cleanUpAfterFirstChange();

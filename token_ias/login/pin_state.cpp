@@ -40,3 +40,9 @@ unsigned long GetUnblockingRole(CMDWrapper& wrapper, unsigned long role)
     Require(wrapper.GetRolePinUnblock(role, &method), CKR_DEVICE_ERROR);
     return static_cast<unsigned long>(method & ~kPinReferenceBase); // a card names the PIN with or without that bit
 }
+
+bool IsUnblockingPinSet(CMDWrapper& wrapper, unsigned long role)
+{
+    const unsigned long unblockingRole = GetUnblockingRole(wrapper, role);
+    return IsValidRole(unblockingRole) && IsPinSet(wrapper, unblockingRole);
+}

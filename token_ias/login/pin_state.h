@@ -24,3 +24,5 @@ bool IsPinSet(CMDWrapper& wrapper, unsigned long role, CK_RV ifAbsent = CKR_DEVI
 
 /// The role whose PIN unblocks this one; ROLE_UNDEFINED when there is none. Throws CKR_DEVICE_ERROR.
 unsigned long GetUnblockingRole(CMDWrapper& wrapper, unsigned long role);
+/// Whether there is such a role, and its PIN is set. Throws CKR_DEVICE_ERROR.
+bool IsUnblockingPinSet(CMDWrapper& wrapper, unsigned long role);

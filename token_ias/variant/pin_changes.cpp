@@ -11,4 +11,6 @@ void unblockPin(CPinInitialisation& operation) { operation.Unblock(operation.Get
 
 void replaceAdminKey(CPinOperation&, unsigned long, const CSecureBytes&) {}
 
+bool changeDefaultPinOnPinPad(CPinOperation&, unsigned long, unsigned long) { return false; }
+
 void afterPinPadChange(CPinOperation&, unsigned long) {}

@@ -21,5 +21,7 @@ void unblockPin(CPinInitialisation& operation);
 /// Called once the role is known. An edition that takes the new value for its administrator key ends the call here, by
 /// throwing its result, which may be CKR_OK.
 void replaceAdminKey(CPinOperation& operation, unsigned long role, const CSecureBytes& newValue);
+/// Has the PIN pad replace the role's default PIN, in a dialog with these MD_PIN_FLAG_ bits. False when it has none.
+[[nodiscard]] bool changeDefaultPinOnPinPad(CPinOperation& operation, unsigned long role, unsigned long flags);
 /// The holder has changed the role's PIN on the PIN pad.
 void afterPinPadChange(CPinOperation& operation, unsigned long role);

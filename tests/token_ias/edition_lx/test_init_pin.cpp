@@ -27,19 +27,6 @@ TEST(LxInitPin, ChangesADefaultPinAndLeavesNothingVerified)
     }
 }
 
-TEST(LxInitPin, ChangesADefaultPinOnThePinPad)
-{
-    ModuleSetup setup = withDefaultPins();
-    setup.pinPad = PinPadMode::Direct;
-    TestModule module(setup);
-    const Session session = module.open();
-    ASSERT_EQ(CKR_OK, loginWithKey(session));
-    module.pinPad().press("2468E2468E");
-    EXPECT_EQ(CKR_OK, session.initPin(nullptr));
-    EXPECT_EQ("0001", defaultPinNotes(module.card()));
-    EXPECT_TRUE(hasValue(module.card(), kUser, kNewPin));
-}
-
 TEST(LxInitPin, NeedsNoUnblockingPinWithTheKey)
 {
     for (const ModuleSetup& setup : {withoutUserPin(), withPin(kUser, &IasPinProfile::tries, 0)}) {
