@@ -7,6 +7,9 @@ card_tool() { GNUTLS_PIN=${GNUTLS_PIN:-$pin} p11tool --provider="$module" "$@"; 
 
 shows_cards() { [ "$(card_tool --list-token-urls | wc -l)" = "$1" ]; }
 
+# has_mechanism NAME: whether the token $token_uri lists it.
+has_mechanism() { [[ $(card_tool --list-mechanisms "$token_uri") == *"$1"* ]]; }
+
 # Puts each card into its reader. The token of the first one is then known as $token and as the URI $token_uri.
 insert_cards() {
   local number socket orders

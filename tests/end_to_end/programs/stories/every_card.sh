@@ -9,7 +9,9 @@ shows_cards "${#cards[@]}"
 for number in "${!token_uris[@]}"; do
   token_uri=${token_uris[number]}
   step "A key and a signature: $token_uri"
-  make_key "key$number" p256
+  kind=rsa
+  ! has_mechanism CKM_ECDSA || kind=p256
+  make_key "key$number" "$kind"
   openssl dgst -engine pkcs11 -keyform engine -sha256 -sign "$(key_uri "key$number")" -out letter.sig letter.txt
   check_signature "key$number" letter.sig
 done

@@ -18,12 +18,20 @@ for kind in "${key_kinds[@]}"; do
   done
 done
 
-step "PSS, with a salt as long as the hash and with no other"
+step "PSS, with a salt as long as the hash"
 pss=(-sigopt rsa_padding_mode:pss -sigopt rsa_pss_saltlen:digest)
 openssl dgst "${engine[@]}" -sha256 -sign "$(key_uri rsa)" "${pss[@]}" -out letter.sig letter.txt
 check_signature rsa letter.sig "${pss[@]}"
-refuses "Error signing data" \
-  openssl dgst "${engine[@]}" -sha256 -sign "$(key_uri rsa)" -sigopt rsa_padding_mode:pss -out letter.sig letter.txt
+
+step "PSS with the longest salt, which the engine can only pad itself, for a token that has raw RSA"
+pss=(-sigopt rsa_padding_mode:pss)
+sign=(openssl dgst "${engine[@]}" -sha256 -sign "$(key_uri rsa)" "${pss[@]}" -out letter.sig letter.txt)
+if has_mechanism CKM_RSA_X_509; then
+  "${sign[@]}"
+  check_signature rsa letter.sig "${pss[@]}" -sigopt rsa_pss_saltlen:max
+else
+  refuses "Error signing data" "${sign[@]}"
+fi
 
 for padding in pkcs1 oaep; do
   step "Decryption ($padding)"

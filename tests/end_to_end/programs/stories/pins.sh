@@ -12,8 +12,9 @@ modutil -dbdir sql:nss -changepw "$token" -pwfile pin.txt -newpwfile new-pin.txt
 logs_in 24680
 
 step "Three wrong PINs block it"
-for _ in 1 2 3; do
-  refuses "Wrong PIN has been provided" logs_in "$pin"
+wrong="Wrong PIN has been provided"
+for refusal in "$wrong" "$wrong" "${last_refusal:-$wrong}"; do
+  refuses "$refusal" logs_in "$pin"
 done
 refuses "PIN locked" openssl dgst -engine pkcs11 -keyform engine -sign "$(pin=24680 key_uri key)" letter.txt
 
