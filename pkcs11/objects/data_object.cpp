@@ -4,7 +4,7 @@ namespace {
 
 constexpr CP11AttributeRule kRules[] = {
     {CKA_APPLICATION, P11_FORM_STRING, 0, kWrittenByAll, P11_RULE_SIZE},
-    // Stored as the number 0, because the type's kind is a number; eight zero bytes come back.
+    // Where the type's kind is a number, as in the newer modules, it is stored as 0 and eight zero bytes come back.
     {CKA_OBJECT_ID, P11_FORM_DER, 0, kWrittenByAll, P11_RULE_SIZE},
     {CKA_VALUE, P11_FORM_BYTES, 0, kWrittenByAll, P11_RULE_SIZE},
 };

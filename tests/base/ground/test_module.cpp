@@ -54,3 +54,23 @@ TEST(OlderModule, WritesTheTraceLogFromLoadingToUnloading)
                                "[]>>  L(01)  C_Finalize((nil))\n"));
     EXPECT_THAT(log, HasSubstr("[]<<  L(01)  C_Finalize( 0x00000000 ) [ CKR_OK ]\n"));
 }
+
+TEST(OlderModule, LetsOnlyAProgramWithBit2ForbidThreads)
+{
+    // NSS always passes these flags, and hangs later when they are refused.
+    CK_C_INITIALIZE_ARGS arguments = {};
+    arguments.flags = CKF_LIBRARY_CANT_CREATE_OS_THREADS | CKF_OS_LOCKING_OK;
+    const std::pair<const char*, CK_RV> rows[] = {
+        {"certutil=0x2\n", CKR_NEED_TO_CREATE_THREADS},
+        {"test_base_ground=0x1\n", CKR_NEED_TO_CREATE_THREADS},
+        {"test_base_ground=0x2\n", CKR_OK},
+    };
+    setenv("PCSCLITE_CSOCK_NAME", "/nonexistent", 1);
+    for (const auto& [settings, code] : rows) {
+        const CTemporaryFolder folder;
+        setenv("TALVO_TEST_CONFIG", folder.Write("cfg", settings).c_str(), 1);
+        CLoadedModule module(TOKENLESS_MODULE);
+        EXPECT_EQ(code, module->C_Initialize(&arguments)) << settings;
+        module.Unload();
+    }
+}

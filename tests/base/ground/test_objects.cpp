@@ -1,14 +1,16 @@
 /// Where names, objects, slots and sessions differ in the older generation.
 #include "base/framework/const_names.h"
+#include "base/ground/trace_sink.h"
 #include "pkcs11/objects/container.h"
 #include "pkcs11/objects/data_object.h"
 #include "pkcs11/objects/rsa_key_object.h"
 #include "reader/channel.h"
+#include "tests/common/temporary_folder.h"
 #include "tests/crypto/der_text.h"
 #include "tests/pkcs11/bare_token.h"
 #include "tests/pkcs11/object_helpers.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 namespace {
 
@@ -152,6 +154,22 @@ TEST(OlderToken, RefusesTheOfficerBesideAReadOnlySession)
     CBareToken token;
     token.Open(CKF_SERIAL_SESSION, 1);
     EXPECT_EQ(CKR_SESSION_READ_ONLY, GetCode([&] { token.updateSessionsState(CKU_SO); }));
+}
+
+TEST(OlderSession, DumpsAValueThatKeyGenerationCannotStoreOneStepDeeper)
+{
+    std::unique_ptr<CP11Object> publicKey = std::make_unique<CP11RSAPublicKey>();
+    publicKey->SetULong(CKA_MODULUS_BITS, 1024);
+    std::unique_ptr<CP11Object> privateKey = std::make_unique<CP11PrivateKey>(); // It has no room for a modulus.
+    privateKey->SetULong(CKA_KEY_TYPE, CKK_RSA);
+    CP11Session session(nullptr, 1);
+
+    const CTemporaryFolder folder;
+    OpenTraceLog("(0,0x40,0)file:" + folder.GetPath("log"));
+    EXPECT_EQ(CKR_ATTRIBUTE_TYPE_INVALID, GetCode([&] { session.GenerateKeyPair(publicKey, privateKey, 1, 2); }));
+    CloseTraceLog();
+    EXPECT_THAT(folder.Read("log"), testing::HasSubstr("[]     Bad attribute value [ CKA_MODULUS ] :\n"
+                                                       "[]       0000 "));
 }
 
 TEST(OlderSlot, CutsALongFirstWordOfTheReadersNameAndDropsAVeryLongOne)

@@ -1,5 +1,6 @@
 /// Where the older generation's conversation about a PIN differs.
 #include "base/ground/trace_sink.h"
+#include "pinui/comm_server_thread.h"
 #include "pinui/module/comm_ui_pin_provider.h"
 #include "pinui/module/ui_pin_manager.h"
 #include "tests/common/temporary_folder.h"
@@ -75,6 +76,17 @@ TEST(OlderProvider, SendsNoFinalRequestToAProgramThatNeverTookItsParameters)
     EXPECT_THAT(folder.Read("journal"), testing::AllOf(HasSubstr("init 5"), Not(HasSubstr("final"))));
     EXPECT_THAT(folder.Read("log"), HasSubstr("Killing child process"));
     EXPECT_THAT(folder.Read("log"), HasSubstr(" CCommUIPinProvider::CCommEventThread::Entry()\n"));
+}
+
+TEST(OlderServerThread, LogsWhyItCannotListenInCapitals)
+{
+    CRecordingLog log;
+    CCommServer unopened;
+    CCommUIPinProvider provider(FAKE_PIN_PROGRAM);
+    CCommServerThread thread("CCommEventThread", unopened, provider);
+    ASSERT_TRUE(thread.Start());
+    thread.Wait(kWaitForever);
+    EXPECT_THAT(log.GetText(), HasSubstr("Listen [ 0x0000006D ( 109 ) ].\n"));
 }
 
 TEST(OlderEntryCheck, JudgesTheNewValuesWhileTheyAreEditedOrTheCurrentOneIsWrong)

@@ -109,6 +109,17 @@ TEST(EidLog, ShowsATemplateBeforeItIsChecked)
                                            "CKA_MODULUS_BITS : \n"));
 }
 
+TEST(EidLog, DoesNotShowWhatIsSigned)
+{
+    EidModule module(withKey({}));
+    const Session session = module.openAsUser();
+    const Bytes text = bytesOf("contract of sale");
+    const TraceLog log;
+    EXPECT_EQ(CKR_OK, session.sign(session.findOne(CKO_PRIVATE_KEY, kRsaKey), CKM_SHA256_RSA_PKCS, text).code);
+    EXPECT_THAT(messagesOf(log), testing::AllOf(HasSubstr("::SignUpdate("), testing::Not(HasSubstr("Data :"))));
+    EXPECT_FALSE(shows(log.text(), text));
+}
+
 TEST(EidLog, HoldsNoPinNoKeyAndNoPrivateValue)
 {
     const Bytes note = bytesOf("a private note");
