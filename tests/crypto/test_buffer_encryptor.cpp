@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 #include <string>
+#include <vector>
 
 namespace {
 
@@ -60,4 +61,37 @@ TEST(BufferEncryptor, LeavesNothingAfterAFailure)
         refused += !encryptor.Decrypt(changed.data(), changed.size());
     }
     EXPECT_GT(refused, 0);
+}
+
+TEST(BufferEncryptor, JudgesThePaddingByItsLastByteAndItsZeros)
+{
+    CDesEncryptor encryptor(kKey, 24);
+    const std::string plain = "twelve bytes";
+    ASSERT_TRUE(encryptor.Encrypt(plain.data(), plain.size()));
+    const std::string cipher = GetResult(encryptor);
+    const std::string padded = plain + std::string(3, '\0');
+    for (size_t count = 1; count <= UINT8_MAX; ++count) {
+        // With CBC, what changes in the first block changes in the plain text of the second, which ends with 4.
+        std::string changed = cipher;
+        changed[7] = static_cast<char>(changed[7] ^ 4 ^ count);
+        ASSERT_EQ(count <= 4, encryptor.Decrypt(changed.data(), changed.size())) << count;
+        const std::string result = GetResult(encryptor);
+        if (count <= 4)
+            EXPECT_EQ(padded.substr(8, 8 - count), result.substr(8));
+        else
+            EXPECT_EQ("", result);
+    }
+}
+
+TEST(BufferEncryptor, UsesAllThreeKeysOfTripleDes)
+{
+    CDesEncryptor encryptor(kKey, 24);
+    ASSERT_TRUE(encryptor.Encrypt("1234", 4));
+    for (size_t place : {0, 8, 16}) {
+        std::vector<uint8_t> key(kKey, kKey + 24);
+        key[place] ^= 0x80;
+        CDesEncryptor other(key.data(), key.size());
+        ASSERT_TRUE(other.Encrypt("1234", 4));
+        EXPECT_NE(GetResult(encryptor), GetResult(other)) << place;
+    }
 }

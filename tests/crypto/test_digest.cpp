@@ -91,6 +91,36 @@ TEST(Digest, WritesEachFormatAndTellsItsSize)
     EXPECT_EQ(83u, CSHA512().GetResult(nullptr, DIGEST_FORMAT_DIGEST_INFO));
 }
 
+TEST(Digest, WritesEveryHashRawAsTextAndAsDigestInfo)
+{
+    // The beginnings of DigestInfo are those of RFC 8017, section 9.2.
+    const std::pair<digest_type, std::string> rows[] = {
+        {DIGEST_MD5, "3020300C06082A864886F70D020505000410"},
+        {DIGEST_SHA1, "3021300906052B0E03021A05000414"},
+        {DIGEST_SHA224, "302D300D06096086480165030402040500041C"},
+        {DIGEST_SHA256, "3031300D060960864801650304020105000420"},
+        {DIGEST_SHA384, "3041300D060960864801650304020205000430"},
+        {DIGEST_SHA512, "3051300D060960864801650304020305000440"},
+    };
+    for (const auto& [type, beginning] : rows) {
+        SCOPED_TRACE(type);
+        auto digest = CDigest::Create(type);
+        digest->Digest("abc", 3);
+        std::string hex = GetText(*digest, DIGEST_FORMAT_HEX_LOWER); // the published value, as the first test shows
+        std::string separated;
+        for (size_t i = 0; i < hex.size(); ++i) {
+            hex[i] = static_cast<char>(toupper(hex[i]));
+            separated += (i > 0 && i % 2 == 0 ? ":" : "") + hex.substr(i, 1);
+        }
+        const std::string raw = GetText(*digest, DIGEST_FORMAT_RAW);
+        const std::string der = GetText(*digest, DIGEST_FORMAT_DIGEST_INFO);
+        EXPECT_EQ(hex, ToHexText(raw.data(), raw.size()));
+        EXPECT_EQ(hex, GetText(*digest, DIGEST_FORMAT_HEX_UPPER));
+        EXPECT_EQ(separated, GetText(*digest, DIGEST_FORMAT_HEX_UPPER_COLON));
+        EXPECT_EQ(beginning + hex, ToHexText(der.data(), der.size()));
+    }
+}
+
 TEST(Digest, TellsItsState)
 {
     CSHA256 digest;
