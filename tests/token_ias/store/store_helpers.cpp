@@ -3,124 +3,13 @@
 #include "common/bytes/hex_text.h"
 #include "token_ias/card/card_files.h"
 
-#include <random>
-#include <sstream>
-
 namespace {
-
-constexpr CK_ATTRIBUTE_TYPE kPictured[] = {
-    CKA_TOKEN,
-    CKA_PRIVATE,
-    CKA_MODIFIABLE,
-    CKA_APPLICATION,
-    CKA_VALUE,
-    CKA_ID,
-    CKA_SUBJECT,
-    CKA_ISSUER,
-    CKA_SERIAL_NUMBER,
-    CKA_CERTIFICATE_CATEGORY,
-    CKA_CHECK_VALUE,
-    CKA_START_DATE,
-    CKA_END_DATE,
-    CKA_KEY_TYPE,
-    CKA_LOCAL,
-    CKA_KEY_GEN_MECHANISM,
-    CKA_ALLOWED_MECHANISMS,
-    CKA_SIGN,
-    CKA_DECRYPT,
-    CKA_VERIFY,
-    CKA_ENCRYPT,
-    CKA_SENSITIVE,
-    CKA_ALWAYS_SENSITIVE,
-    CKA_ALWAYS_AUTHENTICATE,
-    CKA_MODULUS,
-    CKA_MODULUS_BITS,
-    CKA_PUBLIC_EXPONENT,
-    CKA_EC_PARAMS,
-    CKA_EC_POINT,
-};
 
 Bytes bytesIn(const CBuffer& buffer) { return {buffer.GetData(), buffer.GetData() + buffer.GetLength()}; }
 
 std::string hexOf(const Bytes& bytes) { return ToHexText(bytes.data(), bytes.size()); }
 
-std::string nameOf(const Session& session, CK_OBJECT_HANDLE object)
-{
-    const std::vector<std::string> classNames = {"data ", "certificate ", "public ", "private "};
-    const Bytes label = session.get(object, CKA_LABEL);
-    return classNames.at(session.getNumbers(object, CKA_CLASS).at(0)) + std::string(label.begin(), label.end());
-}
-
 } // namespace
-
-Attributes dataObject(const std::string& label, const Bytes& value, bool isPrivate)
-{
-    return {{CKA_CLASS, CKO_DATA}, {CKA_TOKEN, true},          {CKA_PRIVATE, isPrivate},
-            {CKA_LABEL, label},    {CKA_APPLICATION, "tests"}, {CKA_VALUE, value}};
-}
-
-Attributes foreignCertificate(const char* label, CertificateKind kind)
-{
-    return TestKey::newEc().certificate(label, kind);
-}
-
-Bytes valueIn(const Attributes& attributes, CK_ATTRIBUTE_TYPE type)
-{
-    for (const Attribute& attribute : attributes)
-        if (attribute.type == type)
-            return attribute.value;
-    throw std::invalid_argument("the template has no such attribute");
-}
-
-Bytes noise(size_t length)
-{
-    std::mt19937 generator;
-    Bytes bytes(length);
-    std::generate(bytes.begin(), bytes.end(), [&] { return static_cast<uint8_t>(generator()); });
-    return bytes;
-}
-
-Picture pictureOf(const Session& session)
-{
-    constexpr size_t kLongestShown = 20;
-    Picture picture;
-    for (const CK_OBJECT_HANDLE object : session.find()) {
-        std::ostringstream lines;
-        for (const CK_ATTRIBUTE_TYPE type : kPictured)
-            if (const auto [code, value] = session.read(object, type); code == CKR_OK)
-                lines << std::hex << type << '=' << hexOf(value.size() > kLongestShown ? hashOf("SHA1", value) : value)
-                      << '\n';
-        picture.emplace(nameOf(session, object), lines.str());
-    }
-    return picture;
-}
-
-Names namesOf(const Session& session)
-{
-    Names names;
-    for (const CK_OBJECT_HANDLE object : session.find())
-        names.insert(nameOf(session, object));
-    return names;
-}
-
-Session expectSameAfterRestart(TestModule& module, const Session& session)
-{
-    const Picture before = pictureOf(session);
-    module.restart();
-    const Session next = module.openAsUser();
-    EXPECT_EQ(before, pictureOf(next));
-    return next;
-}
-
-CK_RV signWith(const Session& session, const char* label, const TestKey& key)
-{
-    return key.checkSigning(session, session.findOne(CKO_PRIVATE_KEY, label));
-}
-
-CK_RV signWith(const Session& session, const char* label)
-{
-    return signWith(session, label, TestKey::of(session, session.findOne(CKO_PUBLIC_KEY, label)));
-}
 
 CardFiles::CardFiles(const TestModule& module) { load(module.card().save()); }
 
@@ -192,25 +81,7 @@ void refuseAfter(RecordedCard& card, uint8_t after, uint8_t instruction, int cou
 void sweep(TestModule& module, CardFault fault, int instruction, const std::function<CK_RV(const Session&)>& operation,
            const std::function<void(const Session&, CK_RV)>& check)
 {
-    const std::string state = module.card().save();
-    const auto start = [&] {
-        module.insertCard(std::make_shared<RecordedCard>(editionProfile(), state));
-        const Session session = module.openAsUser();
-        module.card().takeCommands();
-        return session;
-    };
-    ASSERT_EQ(CKR_OK, operation(start()));
-    const Commands commands = module.card().takeCommands();
-    const size_t total = instruction == kAnyIns ? commands.size() : countOf(commands, instruction);
-    ASSERT_GT(total, 0u);
-
-    for (size_t count = 1; count <= total && !testing::Test::HasFailure(); ++count) {
-        SCOPED_TRACE("at command " + std::to_string(count) + " of " + std::to_string(total));
-        const Session session = start();
-        module.card().fault(fault, static_cast<int>(count), instruction, kNoDiagnosis);
-        const CK_RV code = operation(session);
-        check(session, code);
-    }
+    sweepCard(module, editionProfile(), fault, instruction, operation, check);
 }
 
 void reinsert(TestModule& module)

@@ -1,0 +1,195 @@
+// Each command of each operation that changes objects fails once: by a status word, and by pulling the card.
+
+#include "tests/base/token_eid/store/store_helpers.h"
+
+namespace {
+
+constexpr char kNew[] = "new";
+constexpr char kOld[] = "old";
+constexpr int kBystanderKey = 1, kOldKey = 2, kNewKey = 3;
+
+struct Operation
+{
+    const char* name;
+    /// It can be run again on what a failed attempt has left.
+    std::function<CK_RV(const Session&)> run;
+    /// The objects that it is about, which may be lost or changed.
+    Names named = {};
+    /// Those that share a file with them. A card that is pulled while the file is written loses what it holds.
+    Names sharing = {};
+    bool keepsOldKey = true;
+};
+
+const Attributes& root(int number)
+{
+    static const Attributes roots[] = {foreignCertificate("root", CertificateKind::Root),
+                                       foreignCertificate("other root", CertificateKind::Root),
+                                       foreignCertificate(kNew, CertificateKind::Root)};
+    return roots[number];
+}
+
+/// They have this identifier even without their file.
+std::vector<CK_OBJECT_HANDLE> findOfOldKey(const Session& session, const Attributes& attributes = {})
+{
+    return session.find(
+        with(attributes, {{CKA_ID, hashOf("SHA1", valueIn(smallKey(kOldKey).publicKey(""), CKA_MODULUS))}}));
+}
+
+template <typename Action>
+CK_RV forEach(const std::vector<CK_OBJECT_HANDLE>& objects, const Action& action)
+{
+    CK_RV code = CKR_OK;
+    for (auto object = objects.begin(); code == CKR_OK && object != objects.end(); ++object)
+        code = action(*object);
+    return code;
+}
+
+using Finder = std::function<std::vector<CK_OBJECT_HANDLE>(const Session&)>;
+
+Finder ofOldKey(CK_OBJECT_CLASS objectClass)
+{
+    return [=](const Session& session) { return findOfOldKey(session, {{CKA_CLASS, objectClass}}); };
+}
+
+Finder matching(const Attributes& attributes)
+{
+    return [=](const Session& session) { return session.find(attributes); };
+}
+
+auto creating(const Attributes& object)
+{
+    return [=](const Session& session) { return session.create(object); };
+}
+
+auto changing(const Finder& find, const Attributes& change)
+{
+    return [=](const Session& s) { return forEach(find(s), [&](auto object) { return s.set(object, change); }); };
+}
+
+auto destroying(const Finder& find)
+{
+    return [=](const Session& s) { return forEach(find(s), [&](auto object) { return s.destroy(object); }); };
+}
+
+CK_RV generateKey(const Session& session) { return session.generateRsa(1024, {{CKA_LABEL, kNew}}).code; }
+
+CK_RV showPublicKey(const Session& session)
+{
+    const bool isShown = !ofOldKey(CKO_PUBLIC_KEY)(session).empty();
+    return isShown ? CKR_OK : session.create(smallKey(kOldKey).publicKey(kOld));
+}
+
+/// Made when a test asks for it, because its keys take time.
+Operation operationOf(const std::string& name)
+{
+    const Names ofKey = {"certificate old", "private old"};
+    const Names roots = {"certificate root", "certificate other root"};
+    const Finder note = matching({{CKA_LABEL, "note"}});
+    const Finder firstRoot = matching({{CKA_VALUE, valueIn(root(0))}});
+    const Operation operations[] = {
+        {"GenerateKey", generateKey},
+        {"ImportKey", creating(smallKey(kNewKey).privateKey(kNew))},
+        {"ShowPublicKey", showPublicKey, {}, ofKey},
+        {"ChangeKey", changing(ofOldKey(CKO_PRIVATE_KEY), {{CKA_SUBJECT, noise(40)}}), {"private old"}, ofKey},
+        {"ReplaceCertificate",
+         creating(smallKey(kOldKey).certificate(kOld, CertificateKind::Logon)),
+         {"certificate old"},
+         ofKey},
+        {"HideKey", destroying(ofOldKey(CKO_PRIVATE_KEY)), {"private old"}, ofKey, false},
+        {"DestroyContainer", destroying([](const Session& s) { return findOfOldKey(s); }), ofKey, {}, false},
+        {"CreateData", creating(dataObject(kNew, noise(300), true))},
+        {"ChangeData", changing(note, {{CKA_VALUE, noise(500)}}), {"data note"}},
+        {"DestroyData", destroying(note), {"data note"}},
+        {"AddRoot", creating(root(2)), {}, roots},
+        {"ChangeRoot", changing(firstRoot, {{CKA_ID, noise(40)}}), {"certificate root"}, roots},
+        {"DestroyRoot", destroying(firstRoot), {"certificate root"}, roots},
+    };
+    return *std::find_if(std::begin(operations), std::end(operations), [&](auto& row) { return row.name == name; });
+}
+
+constexpr const char* kOperationNames[] = {
+    "GenerateKey", "ImportKey",  "ShowPublicKey", "ChangeKey", "ReplaceCertificate", "HideKey",     "DestroyContainer",
+    "CreateData",  "ChangeData", "DestroyData",   "AddRoot",   "ChangeRoot",         "DestroyRoot",
+};
+
+class EidInterruption : public testing::TestWithParam<std::tuple<const char*, CardFault>>
+{
+protected:
+    EidInterruption()
+    {
+        const Session session = module.openAsUser();
+        addAll(session, smallKey(kBystanderKey), "bystander");
+        session.add(smallKey(kOldKey).privateKey(kOld));
+        session.add(smallKey(kOldKey).certificate(kOld));
+        for (const Attributes& object :
+             {dataObject("note", noise(300)), dataObject("secret", {1}, true), root(0), root(1)})
+            session.add(object);
+        before = pictureOf(session);
+    }
+
+    void expectOthersIntact(const Session& session) const
+    {
+        const Picture now = pictureOf(session);
+        for (const auto& object : before) {
+            const bool isExempt =
+                operation.named.count(object.first) || (isPulled && operation.sharing.count(object.first));
+            EXPECT_TRUE(isExempt || now.count(object) == 1) << object.first;
+        }
+        EXPECT_EQ(CKR_OK, signWith(session, "bystander"));
+        if (operation.keepsOldKey) {
+            EXPECT_EQ(CKR_OK, signByModulus(session, smallKey(kOldKey)));
+        }
+    }
+
+    /// Only what the token stores: the counters of the cache file and of secure messaging differ all the time.
+    std::string contents() const
+    {
+        std::string text = testing::PrintToString(keysOn(module));
+        for (const char* directory : {kMscp, kVendor})
+            for (const std::string& name : filesIn(module, directory)) {
+                const Bytes& stored = fileOf(module, directory, name.c_str()).stored;
+                text += name + std::string(stored.begin(), stored.end());
+            }
+        for (const auto& [id, key] : module.card().inside().keys().save())
+            text += std::to_string(key.size());
+        return text;
+    }
+
+    const Operation operation = operationOf(std::get<0>(GetParam()));
+    const CardFault fault = std::get<1>(GetParam());
+    const bool isPulled = fault == CardFault::Remove;
+    EidModule module;
+    Picture before;
+};
+
+} // namespace
+
+TEST_P(EidInterruption, KeepsTheOtherObjectsAndAllowsAnotherAttempt)
+{
+    std::set<std::string> checked; // most commands change nothing that lasts
+    sweepCard(module, EidProfile(), fault, kAnyIns, operation.run, [&](const Session& session, CK_RV code) {
+        const std::string left = contents();
+        const Picture shown = code == CKR_OK && !isPulled ? pictureOf(session) : Picture();
+        reinsert(module);
+        EXPECT_EQ(0u, module.tokenInfo().flags & (CKF_USER_PIN_FINAL_TRY | CKF_USER_PIN_LOCKED));
+        if (!shown.empty()) {
+            const Session next = module.openAsUser();
+            EXPECT_EQ(shown, pictureOf(next)) << "success was reported";
+            next.close();
+        }
+        if (!checked.insert(left).second)
+            return;
+        const Session next = module.openAsUser();
+        expectOthersIntact(next);
+        EXPECT_EQ(CKR_OK, operation.run(next));
+        expectOthersIntact(expectSameAfterRestart(module, next));
+    });
+}
+
+INSTANTIATE_TEST_SUITE_P(, EidInterruption,
+                         testing::Combine(testing::ValuesIn(kOperationNames),
+                                          testing::Values(CardFault::Status, CardFault::Remove)),
+                         [](const auto& row) {
+                             return std::get<0>(row.param) +
+                                    std::string(std::get<1>(row.param) == CardFault::Remove ? "Pulled" : "Refused");
+                         });
