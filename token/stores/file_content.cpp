@@ -14,13 +14,6 @@ constexpr CK_ULONG kContentKnown = 1;
 
 constexpr CK_ATTRIBUTE_TYPE kContentAttributes[] = {CKA_LABEL, CKA_APPLICATION, CKA_OBJECT_ID, CKA_VALUE};
 
-CSecureBytes Serialize(const asn_node* element)
-{
-    CSecureBytes content(CP11Object::WriteEncoded(element));
-    CP11Object::WriteEncoded(element, content.data());
-    return content;
-}
-
 void LogContent(const void* content, size_t length)
 {
     LogPrint(LOG_DEBUG, "Container file content :\n");
@@ -28,6 +21,13 @@ void LogContent(const void* content, size_t length)
 }
 
 } // namespace
+
+CSecureBytes EncodeFileContent(const asn_node* element)
+{
+    CSecureBytes content(CP11Object::WriteEncoded(element));
+    CP11Object::WriteEncoded(element, content.data());
+    return content;
+}
 
 asn_node_ptr ParseContainerFile(CByteRun content)
 {
@@ -58,7 +58,8 @@ CSecureBytes EncodeContainerFile(const CKeyContainer& container, CKeyContainer* 
         second = paired->EncodeTemplates(&certificate, &publicKey, &privateKey);
     }
     LogPrint(LOG_DEBUG, "Merge containers\n");
-    CSecureBytes content = Serialize(CP11Container::MergeEncodedContainer(std::move(first), std::move(second)).get());
+    CSecureBytes content =
+        EncodeFileContent(CP11Container::MergeEncodedContainer(std::move(first), std::move(second)).get());
     LogContent(content.data(), content.size());
     return content;
 }
@@ -108,7 +109,7 @@ CSecureBytes EncodeDataFile(const CP11Object& object, CK_ULONG freeMemory)
     // What the file holds would give way to an object that is empty but for the change.
     Require(HasContent(object), CKR_DEVICE_ERROR, "File (%s) was not read.\n", name.c_str());
 
-    CSecureBytes content = Serialize(object.Encode().get());
+    CSecureBytes content = EncodeFileContent(object.Encode().get());
     LogPrint(LOG_DEBUG, "Data file content :\n");
     LogPrint(LOG_DEBUG, "%zu bytes\n", content.size()); // they may be secret
     Require(freeMemory >= content.size(), CKR_DEVICE_MEMORY, "Not enough memory to store data object [ %d / %d ].\n",

@@ -8,6 +8,9 @@
 
 #include <string>
 
+/// The content of a file that holds this element.
+[[nodiscard]] CSecureBytes EncodeFileContent(const asn_node* element);
+
 // --- container files
 
 [[nodiscard]] asn_node_ptr ParseContainerFile(CByteRun content);

@@ -90,7 +90,7 @@ void CContainers::destroyTokenContainer(CKeyContainer& container)
     const auto work = [&] {
         if (container.IsOnCard()) {
             if (container.GetCertificate() != nullptr) // a hidden one, which the next key here would inherit
-                (void)deleteContainerCertificate(container);
+                m_token.RemoveObject(deleteContainerCertificate(container).get());
             CMDWrapper wrapper = m_card.MakeWrapper();
             Require(wrapper.DestroyContainer(container.GetIndex()) || wrapper.GetLastError() == kScardFileNotFound,
                     CKR_DEVICE_ERROR);

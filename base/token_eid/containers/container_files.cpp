@@ -6,6 +6,7 @@
 #include "base/token_eid/containers/containers.h"
 #include "base/token_eid/containers/stored_files.h"
 #include "base/token_eid/eid_dialect.h"
+#include "token/card_token.h"
 #include "token/containers/member_attributes.h"
 #include "token/require.h"
 #include "token/stores/file_content.h"
@@ -131,16 +132,18 @@ void CContainers::markAsDefault(const CKeyContainer& container)
     RequireSuccess(map.Write(), "BKMD_WriteFile");
 }
 
-std::unique_ptr<CP11Certificate> CContainers::deleteContainerCertificate(CKeyContainer& container)
+bool CContainers::deleteContainerCertificate(CKeyContainer& container)
 {
     m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES);
     BKMD_FILE_NAME name;
     NameCertificateFile(m_card.GetContext(), container, name);
     // A deletion can fail when the file is gone already; the next attempt must not fail for that.
-    if (cardlib::IgnoreAbsence(BKMD_DeleteFile(m_card.GetContext(), BK_MD_DIR_MSCP, name)) == 0)
-        return container.ReplaceCertificate(nullptr);
-    LogPrint(LOG_ERROR, "BKMD_DeleteFile function call failed.\n");
-    return nullptr;
+    if (cardlib::IgnoreAbsence(BKMD_DeleteFile(m_card.GetContext(), BK_MD_DIR_MSCP, name)) != 0) {
+        LogPrint(LOG_ERROR, "BKMD_DeleteFile function call failed.\n");
+        return false;
+    }
+    m_token.RemoveObject(container.ReplaceCertificate(nullptr).get());
+    return true;
 }
 
 } // namespace eid

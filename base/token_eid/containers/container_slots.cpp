@@ -183,7 +183,7 @@ void CContainers::destroyContainer(CKeyContainer& container)
         CKeyContainer* const entries[] = {&container, findSibling(container)};
         for (CKeyContainer* entry : entries) // a hidden certificate, which the next key here would inherit
             if (entry != nullptr && entry->GetCertificate() != nullptr && !isNonRemovableContainer(*entry))
-                Require(deleteContainerCertificate(*entry) != nullptr, CKR_DEVICE_ERROR);
+                Require(deleteContainerCertificate(*entry), CKR_DEVICE_ERROR);
 
         m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_CONTAINERS);
         deleteKeys(container);

@@ -62,9 +62,8 @@ public:
     /// Writes the certificate of a container that has none, whose member it becomes. After a failure it still has none.
     void writeContainerCertificate(CKeyContainer& container, std::unique_ptr<CP11Certificate> certificate,
                                    bool makeDefault);
-    /// Deletes the certificate's file, and hands its object back, which is still in the token's object list. Null, and
-    /// the container as it was, when the card keeps the file.
-    [[nodiscard]] std::unique_ptr<CP11Certificate> deleteContainerCertificate(CKeyContainer& container);
+    /// Deletes the certificate's file and its object. False, and the container as it was, when the card keeps the file.
+    [[nodiscard]] bool deleteContainerCertificate(CKeyContainer& container);
 
 private:
     void writeMembers(CKeyContainer& container) override { writeContainerFile(container); }

@@ -61,12 +61,10 @@ void CObjectStore::destroyMember(CP11Object& member, CKeyContainer& container, E
 
 void CObjectStore::destroyCertificate(CKeyContainer& container)
 {
-    const std::unique_ptr<CP11Certificate> deleted = m_containers.deleteContainerCertificate(container);
-    if (deleted == nullptr) {
-        requireRemovable(*container.GetCertificate());
-        throw CP11Exception(CKR_DEVICE_ERROR);
-    }
-    m_token.RemoveObject(deleted.get());
+    if (m_containers.deleteContainerCertificate(container))
+        return;
+    requireRemovable(*container.GetCertificate());
+    throw CP11Exception(CKR_DEVICE_ERROR);
 }
 
 bool CObjectStore::holdsMoreThanObjects(const CKeyContainer& container, const CKeyContainer* sibling) const

@@ -4,6 +4,7 @@
 #include "pkcs11/objects/template.h"
 #include "tests/card/card_tlv.h"
 #include "tests/token_ias/store/store_helpers.h"
+#include "token/stores/file_content.h"
 #include "token_ias/card/card_files.h"
 #include "token_ias/containers/container_types.h"
 

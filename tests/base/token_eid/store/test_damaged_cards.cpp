@@ -10,6 +10,7 @@ enum class Damage
     Empty,
     Nonsense, // with the right checksum
 };
+constexpr const char* kDamageNames[] = {"Unfinished", "Empty", "Nonsense"};
 
 class EidDamagedFile : public testing::TestWithParam<Damage>
 {
@@ -47,9 +48,7 @@ protected:
 } // namespace
 
 INSTANTIATE_TEST_SUITE_P(, EidDamagedFile, testing::Values(Damage::Unfinished, Damage::Empty, Damage::Nonsense),
-                         [](const auto& row) {
-                             return std::array{"Unfinished", "Empty", "Nonsense"}[row.index];
-                         });
+                         [](const auto& row) { return std::string(kDamageNames[row.index]); });
 
 TEST_P(EidDamagedFile, OfAContainerLeavesItsKeysAndIsWrittenAnew)
 {
