@@ -8,7 +8,8 @@ namespace {
 
 BKMD_RESULT Load(BKMD_CARD_DATA& card, CCardBuffer& file)
 {
-    return BKMD_ReadFile(card, BK_MD_DIR_ROOT, BK_MD_FILE_CACHE, &file);
+    const BKMD_RESULT result = BKMD_ReadFile(card, BK_MD_DIR_ROOT, BK_MD_FILE_CACHE, &file);
+    return BKMD_IsFileDamaged(card, result) ? file.Resize(card, sizeof(card_cache_record)) : result;
 }
 
 bool IsTooShort(const CCardBuffer& file) { return file.GetLength() < sizeof(card_cache_record); }

@@ -2,6 +2,7 @@
 
 #include "base/cardlib/containers/device_certificate.h"
 #include "base/cardlib/files/file_commands.h"
+#include "base/cardlib/transport/status_tables.h"
 
 using namespace cardlib;
 
@@ -37,6 +38,12 @@ BKMD_RESULT BKMD_ReadFile(BKMD_CARD_DATA& card, const char* directory, const cha
     if (result != 0)
         data->Clear();
     return result;
+}
+
+bool BKMD_IsFileDamaged(const BKMD_CARD_DATA& card, BKMD_RESULT result)
+{
+    return result == SCARD_E_UNEXPECTED && card.transport.responseLength >= kStatusWordLength &&
+           BKMD_Transport_CheckStatus(card.transport, kAnyLength) == 0;
 }
 
 BKMD_RESULT cardlib::WriteUnlessProtected(BKMD_CARD_DATA& card, const char* directory, const char* file,

@@ -25,6 +25,8 @@ struct BKMD_FILE_INFO
 /// The buffer is empty after a failure.
 [[nodiscard]] BKMD_RESULT BKMD_ReadFile(BKMD_CARD_DATA& card, const char* directory, const char* file,
                                         CCardBuffer* data);
+/// For the result of the BKMD_ReadFile just made: the card delivered the file, but its content is bad.
+bool BKMD_IsFileDamaged(const BKMD_CARD_DATA& card, BKMD_RESULT result);
 
 /// Replaces the content of a file that exists. A failure on the way leaves it damaged, until it is written again.
 [[nodiscard]] BKMD_RESULT BKMD_WriteFile(BKMD_CARD_DATA& card, const char* directory, const char* file,

@@ -161,9 +161,7 @@ void CCardAccess::ReadInfo(BKMD_INFO_TYPE type)
 
 bool CCardAccess::IsFileDamaged(BKMD_RESULT result) const
 {
-    const BKMD_TRANSPORT& transport = m_context->transport;
-    return result == SCARD_E_UNEXPECTED && transport.responseLength >= kStatusWordLength &&
-           transport.GetStatusWord() == kStatusSuccess;
+    return BKMD_IsFileDamaged(*m_context, result);
 }
 
 // BKMD_Usage_GetContainersInfo would also read every certificate and key, and fail for one that is damaged.

@@ -11,6 +11,7 @@
 #include "token/containers/member_attributes.h"
 #include "token/containers/member_rules.h"
 #include "token/object_filler.h"
+#include "token/require.h"
 
 #include <algorithm>
 
@@ -40,13 +41,15 @@ void FillCertificate(const CCardBuffer& value, CP11CardToken& token, const CObje
 {
     LogPrint(LOG_DEBUG, "Certificate (%s) :\n", GetKind(container.GetType()).shortName);
     LogDump(LOG_DEBUG, value.GetData(), value.GetLength());
-    std::unique_ptr<CP11Certificate> certificate = MakeCardCertificate(ToRun(value));
-    certificate->SetString(CKA_LABEL, GetText(container, CKA_CONTAINER_LABEL));
-    try {
+    std::unique_ptr<CP11Certificate> certificate;
+    const CK_RV failure = GetFailureOf([&] {
+        certificate = MakeCardCertificate(ToRun(value));
+        certificate->SetString(CKA_LABEL, GetText(container, CKA_CONTAINER_LABEL));
         filler.fillCertificate(*certificate);
-    } catch (const CP11Exception& e) {
-        if (e.GetCode() != CKR_DATA_INVALID)
-            throw;
+    });
+    Require(failure != CKR_HOST_MEMORY, failure);
+    if (failure != CKR_OK) {
+        LogPrint(LOG_ERROR, "Certificate of container %d is damaged and is left out.\n", container.GetIndex());
         return container.SetUnreadCertificate(true);
     }
     GiveNextHandle(token, *certificate);

@@ -10,6 +10,13 @@ const TestKey& smallKey(int number)
     return keys.at(number);
 }
 
+EidSetup withoutSessionPins()
+{
+    EidSetup setup;
+    setup.profile.sessionPins = false;
+    return setup;
+}
+
 void addAll(const Session& session, const TestKey& key, const char* label, const Attributes& privateKey)
 {
     session.add(with(key.privateKey(label), privateKey));

@@ -18,6 +18,9 @@ constexpr char kVendor[] = "bk_p11";
 /// Keys of 1024 bits, each made once in a program.
 const TestKey& smallKey(int number);
 
+/// For two programs at once: a card keeps one session PIN, so that the second login would end the first.
+EidSetup withoutSessionPins();
+
 /// The private key, the public key and the certificate, all with this label.
 void addAll(const Session& session, const TestKey& key, const char* label, const Attributes& privateKey = {});
 /// Whether the private key with this key's modulus signs; CKR_KEY_HANDLE_INVALID unless there is exactly one.

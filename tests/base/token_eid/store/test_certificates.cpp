@@ -150,7 +150,7 @@ TEST(EidRoots, AreAddedChangedAndRemoved)
 
 TEST(EidRoots, OneThatAnotherProgramHasAddedGetsAHandle)
 {
-    EidModule module;
+    EidModule module(withoutSessionPins());
     const Session session = module.openAsUser();
     const Attributes certificate = root("root");
     module.openAsUser(module.plugOtherProgram()).add(certificate);

@@ -127,6 +127,17 @@ TEST(EidDamagedMap, IsMadeFromTheKeysAndStoredWithTheNextChange)
     expectSameAfterRestart(module, session);
 }
 
+TEST(EidDamagedCacheFile, CountsFromZeroAgain)
+{
+    EidModule module(withKey());
+    spoil(module, "", "cardcf");
+    module.restart();
+    const Session session = module.openAsUser();
+    EXPECT_EQ(CKR_OK, signWith(session, kRsaKey));
+    session.add(dataObject("note", {1}));
+    EXPECT_EQ((Bytes{0, 0, 0, 0, 1, 0}), contentOf(module, "", "cardcf"));
+}
+
 TEST(EidKeyWithoutRecord, IsNeitherInTheWayNorDeleted)
 {
     EidModule module(withKey());

@@ -36,7 +36,7 @@ TEST(EidData, ThatIsPrivateIsShownOnlyAfterTheCardHasSeenThePin)
 
     ASSERT_EQ(CKR_OK, session.logout());
     EXPECT_EQ(Names{}, namesOf(session));
-    ASSERT_EQ(CKR_OK, session.login(CKU_CUSTOM_EMULATE_USER, "no PIN"));
+    ASSERT_EQ(CKR_OK, session.login(CKU_CUSTOM_EMULATE_USER, nullptr));
     EXPECT_EQ(Names{}, namesOf(session));
     ASSERT_EQ(CKR_OK, session.logout());
     ASSERT_EQ(CKR_OK, session.login());

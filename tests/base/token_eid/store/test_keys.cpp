@@ -304,7 +304,7 @@ TEST(EidSiblings, AKeyThatCouldNotBeReadKeepsTheContainer)
 
 TEST(EidStaleObjects, ChangeNothingOfAnotherProgramsKey)
 {
-    EidModule module(withKey());
+    EidModule module(withKey(withoutSessionPins()));
     const Session stale = module.openAsUser();
     const Session other = module.openAsUser(module.plugOtherProgram());
     for (const CK_OBJECT_HANDLE object : other.find())
@@ -326,7 +326,7 @@ TEST(EidStaleObjects, ChangeNothingOfAnotherProgramsKey)
 
 TEST(EidStaleObjects, AreNoSiblingsOfANewKeyWithTheirIndex)
 {
-    EidModule module(withKey());
+    EidModule module(withKey(withoutSessionPins()));
     const Session session = module.openAsUser();
     const Session other = module.openAsUser(module.plugOtherProgram());
     for (const CK_OBJECT_HANDLE object : other.find())
