@@ -36,7 +36,7 @@ TEST(EidData, ThatIsPrivateIsShownOnlyAfterTheCardHasSeenThePin)
 
     ASSERT_EQ(CKR_OK, session.logout());
     EXPECT_EQ(Names{}, namesOf(session));
-    ASSERT_EQ(CKR_OK, session.login(CKU_CUSTOM_EMULATE_USER, nullptr));
+    ASSERT_EQ(CKR_OK, session.login(CKU_CUSTOM_EMULATE_USER, "1"));
     EXPECT_EQ(Names{}, namesOf(session));
     ASSERT_EQ(CKR_OK, session.logout());
     ASSERT_EQ(CKR_OK, session.login());

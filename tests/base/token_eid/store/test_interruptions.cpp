@@ -169,10 +169,10 @@ TEST_P(EidInterruption, KeepsTheOtherObjectsAndAllowsAnotherAttempt)
     std::set<std::string> checked; // most commands change nothing that lasts
     sweepCard(module, EidProfile(), fault, kAnyIns, operation.run, [&](const Session& session, CK_RV code) {
         const std::string left = contents();
-        const Picture shown = code == CKR_OK && !isPulled ? pictureOf(session) : Picture();
+        const Picture shown = isPulled ? Picture() : pictureOf(session);
         reinsert(module);
         EXPECT_EQ(0u, module.tokenInfo().flags & (CKF_USER_PIN_FINAL_TRY | CKF_USER_PIN_LOCKED));
-        if (!shown.empty()) {
+        if (code == CKR_OK && !isPulled) {
             const Session next = module.openAsUser();
             EXPECT_EQ(shown, pictureOf(next)) << "success was reported";
             next.close();
