@@ -145,7 +145,7 @@ std::optional<Bytes> PinPad::perform(uint8_t feature, const Bytes& in, const Car
 void PinPad::start(uint8_t feature, const Bytes& structure)
 {
     m_modify = feature == FEATURE_MODIFY_PIN_START || feature == FEATURE_MODIFY_PIN_DIRECT;
-    m_structure = structure;
+    m_structure = m_lastStructure = structure;
     m_entries = {""};
     m_end = 0;
     m_entriesWanted = 1;

@@ -34,6 +34,9 @@ public:
     void forgetKeys() { m_keys.clear(); }
     bool isWaitingForKey() const { return m_keys.empty() && !m_structure.empty() && m_end == 0; }
 
+    /// As the host sent it for the last entry.
+    const Bytes& lastStructure() const { return m_lastStructure; }
+
     /// Nothing when the reader doesn't know the control code.
     std::optional<Bytes> control(uint32_t code, const Bytes& in, const Card& card);
 
@@ -51,6 +54,7 @@ private:
 
     const PinPadMode m_mode;
     std::deque<char> m_keys;
+    Bytes m_lastStructure;
 
     // The running entry.
     bool m_modify = false;

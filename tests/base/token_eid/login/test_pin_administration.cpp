@@ -1,0 +1,175 @@
+/// C_InitToken, C_InitPIN and C_SetPIN with PINs that the application gives.
+#include "tests/base/token_eid/login/eid_pins.h"
+
+namespace {
+
+constexpr CK_FLAGS kBothSet = CKF_TOKEN_INITIALIZED | CKF_USER_PIN_INITIALIZED;
+
+EidSetup recyclable(EidSetup setup = {}) { return with(&EidProfile::recyclable, true, std::move(setup)); }
+
+/// The second PIN is a key like the third, so no PIN is the administrator's.
+void dropAdministrator(EidModule& module) { describePins(module, {3, 0x13, 2, 0, 1, 0x02, 4, 0, 1, 0x02, 4, 0}); }
+
+} // namespace
+
+TEST(InitToken, OnlyChecksAPinThatIsSet)
+{
+    EidModule module(withKey());
+    const std::string before = module.card().save();
+    EXPECT_EQ(CKR_PIN_INCORRECT, initToken("00000000"));
+    EXPECT_TRUE(module.tokenInfo().flags & CKF_SO_PIN_COUNT_LOW);
+    EXPECT_EQ(CKR_OK, initToken(kSoPin));
+    EXPECT_EQ(before, module.card().save());
+    EXPECT_FALSE(isAuthenticated(module.card()));
+    EXPECT_EQ(CKS_RW_PUBLIC_SESSION, module.open().state());
+    EXPECT_EQ(CKR_SESSION_EXISTS, initToken(kSoPin));
+}
+
+TEST(InitToken, PutsANewCardIntoService)
+{
+    for (const bool byChange : {false, true}) {
+        EidModule module(with(&EidProfile::userPin, "", with(&EidProfile::adminPin, "")));
+        EXPECT_EQ(CKR_PIN_LEN_RANGE, initToken("12"));
+        EXPECT_EQ(0u, module.tokenInfo().flags & kBothSet);
+        ASSERT_EQ(CKR_OK, initToken("86428642"));
+        EXPECT_EQ(CKF_TOKEN_INITIALIZED, module.tokenInfo().flags & kBothSet);
+        EXPECT_EQ("86428642", valueOf(module.card(), kAdmin));
+
+        const Session session = module.open();
+        const auto setFirst = [&](const char* pin) {
+            return byChange ? session.setPin(nullptr, pin) : session.initPin(pin);
+        };
+        EXPECT_EQ(CKR_PIN_LEN_RANGE, setFirst("24"));
+        ASSERT_EQ(CKR_OK, setFirst("2468"));
+        EXPECT_EQ(CKR_USER_NOT_LOGGED_IN, session.initPin("1357"));
+        EXPECT_EQ(CKR_OK, session.login(CKU_USER, "2468"));
+    }
+}
+
+TEST(InitToken, RecyclesACardWhosePinsAreLost)
+{
+    EidModule module(withKey(recyclable(with(&EidProfile::adminTries, 0, with(&EidProfile::userTries, 0)))));
+    ASSERT_EQ(CKR_OK, initToken("86428642"));
+    EXPECT_FALSE(isAuthenticated(module.card()));
+    EXPECT_EQ(CKF_TOKEN_INITIALIZED, module.tokenInfo().flags & (kBothSet | CKF_SO_PIN_LOCKED));
+    const Session session = module.open();
+    ASSERT_EQ(CKR_OK, session.login(CKU_SO, "86428642"));
+    ASSERT_EQ(CKR_OK, session.initPin(kUserPin));
+    ASSERT_EQ(CKR_OK, session.logout());
+    ASSERT_EQ(CKR_OK, session.login());
+    EXPECT_TRUE(session.find({{CKA_LABEL, kRsaKey}}).empty());
+    session.add(TestKey::rsa(1).privateKey(kRsaKey));
+    EXPECT_EQ(CKR_OK, signInLogin(session));
+}
+
+TEST(InitToken, LeavesOpenSessionsNothingOfARecycledCard)
+{
+    EidModule module(withKey(recyclable(withSettings("ExceptionP11=1"))));
+    const Session session = module.openAsUser();
+    session.add({{CKA_CLASS, CKO_DATA}, {CKA_TOKEN, true}, {CKA_LABEL, kRsaKey}, {CKA_VALUE, Bytes{1}}});
+    ASSERT_EQ(CKR_OK, initToken(kSoPin));
+    EXPECT_EQ(CKS_RW_PUBLIC_SESSION, session.state());
+    EXPECT_TRUE(session.find({{CKA_LABEL, kRsaKey}}).empty());
+}
+
+TEST(InitToken, ErasesNothingOnACardWithoutAnAdministrator)
+{
+    EidModule module(withKey(recyclable()));
+    dropAdministrator(module);
+    const std::string before = module.card().save();
+    EXPECT_EQ(CKR_DEVICE_ERROR, initToken(kSoPin));
+    EXPECT_EQ(before, module.card().save());
+}
+
+TEST(InitPin, UnblocksWithThePinOfTheSessionsLogin)
+{
+    EidModule module(with(&EidProfile::userTries, 0));
+    const Session session = module.open(), other = module.open();
+    EXPECT_EQ(CKR_USER_NOT_LOGGED_IN, session.initPin("2468"));
+    ASSERT_EQ(CKR_OK, session.login(CKU_SO, kSoPin));
+    EXPECT_EQ(CKR_GENERAL_ERROR, other.initPin("2468"));
+    EXPECT_EQ(CKR_PIN_LEN_RANGE, session.initPin("24"));
+    ASSERT_EQ(CKR_OK, session.initPin("2468"));
+    EXPECT_EQ(CKS_RW_SO_FUNCTIONS, session.state());
+    EXPECT_FALSE(module.tokenInfo().flags & CKF_USER_PIN_LOCKED);
+    EXPECT_EQ("2468", valueOf(module.card(), kUser));
+
+    // The PIN of an earlier login is not kept, whichever session has ended it.
+    ASSERT_EQ(CKR_OK, other.setPin(kSoPin, "86428642"));
+    ASSERT_EQ(CKR_OK, other.login(CKU_SO, "86428642"));
+    EXPECT_EQ(CKR_GENERAL_ERROR, session.initPin("1357"));
+    EXPECT_EQ(3, triesOf(module.card(), kAdmin));
+}
+
+TEST(InitPin, SpendsOneTryOfAPinThatAnotherProgramHasChanged)
+{
+    EidModule module;
+    const Session session = module.open();
+    ASSERT_EQ(CKR_OK, session.login(CKU_SO, kSoPin));
+    changeElsewhere(module.card(), kAdmin, kSoPin, "86428642");
+    EXPECT_EQ(CKR_PIN_INCORRECT, session.initPin("2468"));
+    EXPECT_EQ(CKR_USER_NOT_LOGGED_IN, session.initPin("2468"));
+    EXPECT_EQ(2, triesOf(module.card(), kAdmin));
+}
+
+TEST(InitPin, HasOnlyTheUsersPinOnACardWithoutAnAdministrator)
+{
+    EidModule module;
+    dropAdministrator(module);
+    const Session session = module.open();
+    module.card().fault(CardFault::Status, 1, kInsChangePin, 0x6F00);
+    EXPECT_EQ(CKR_DEVICE_ERROR, session.initPin("2468"));
+    EXPECT_EQ(CKR_OK, session.initPin(kUserPin));
+    for (const CK_RV code : {CKR_PIN_INCORRECT, CKR_PIN_INCORRECT, CKR_PIN_LOCKED, CKR_PIN_LOCKED})
+        EXPECT_EQ(code, session.initPin("2468"));
+    EXPECT_EQ(4u, countOf(module.card().takeCommands(), kInsChangePin));
+}
+
+TEST(SetPin, TellsWhyItRefuses)
+{
+    EidModule module(withSettings("ExceptionP11=0x80000000"));
+    const Session session = module.open();
+    EXPECT_EQ(CKR_SESSION_READ_ONLY, module.open(kReadOnly).setPin(kUserPin, "2468"));
+    EXPECT_EQ(CKR_ARGUMENTS_BAD, session.setPin(kUserPin, nullptr));
+    EXPECT_EQ(CKR_ARGUMENTS_BAD, session.initPin(nullptr));
+    EXPECT_EQ(CKR_ARGUMENTS_BAD, C_SetPIN(session, nullptr, 4, nullptr, 4));
+    EXPECT_EQ(CKR_PIN_LEN_RANGE, session.setPin(kUserPin, "24"));
+    module.card().fault(CardFault::Status, 1, kInsChangePin, 0x6F00);
+    EXPECT_EQ(CKR_DEVICE_ERROR, session.setPin(kUserPin, "2468"));
+
+    module.card().takeCommands();
+    for (const CK_RV code : {CKR_PIN_INCORRECT, CKR_PIN_INCORRECT, CKR_PIN_LOCKED, CKR_PIN_LOCKED})
+        EXPECT_EQ(code, session.setPin("0000", "2468"));
+    EXPECT_EQ(3u, countOf(module.card().takeCommands(), kInsChangePin));
+}
+
+TEST(SetPin, TellsOtherProgramsOfTheChange)
+{
+    EidModule module(withKey(withoutSessionPins()));
+    const Session other = module.openAsUser(module.plugOtherProgram());
+    ASSERT_EQ(CKR_OK, module.open().setPin(kUserPin, "2468"));
+    EXPECT_EQ(CKR_USER_NOT_LOGGED_IN, signInLogin(other));
+    EXPECT_EQ(3, triesOf(module.card(), kUser));
+}
+
+TEST(SetPin, EndsTheLoginAlsoWhenTheCounterCannotBeRaised)
+{
+    const struct
+    {
+        CK_USER_TYPE userType;
+        const char* pin;
+        CK_RV code;
+    } rows[] = {{CKU_USER, kUserPin, CKR_DEVICE_ERROR}, {CKU_SO, kSoPin, CKR_OK}};
+    for (const auto& row : rows) {
+        EidModule module(withoutSessionPins());
+        const Session session = module.open();
+        ASSERT_EQ(CKR_OK, session.login(row.userType, row.pin));
+        module.card().forge = [&](const Bytes& command, Bytes&) {
+            if (command[1] == kInsChangePin)
+                module.card().fault(CardFault::Status, 1, kAnyIns, 0x6F00);
+        };
+        EXPECT_EQ(row.code, session.setPin(row.pin, "86428642"));
+        EXPECT_EQ(CKS_RW_PUBLIC_SESSION, session.state());
+        EXPECT_EQ(CKR_OK, session.login(row.userType, "86428642"));
+    }
+}

@@ -1,0 +1,201 @@
+/// PINs that the holder types on the reader.
+#include "common/bytes/hex_text.h"
+#include "tests/base/token_eid/login/eid_pins.h"
+#include "tests/token_ias/fixture/scripted_dialogs.h"
+
+namespace {
+
+constexpr uint8_t kInsGetResponse = 0xC0;
+
+EidSetup onPinPad(EidSetup setup = {}, PinPadMode mode = PinPadMode::Direct)
+{
+    setup.pinPad = mode;
+    return setup;
+}
+
+/// A reader's entry goes on behind a window that closes at once.
+class PinPadEntry : public testing::Test
+{
+protected:
+    EidSetup at(EidSetup setup = {}) const { return onPinPad(withSettings(holder.setting(), std::move(setup))); }
+
+    const ScriptedDialogs holder;
+};
+
+Bytes fromHex(std::string text, size_t paddingLength)
+{
+    text.erase(std::remove(text.begin(), text.end(), ' '), text.end());
+    return FromHexText(text.c_str()) + Bytes(paddingLength, 0xFF);
+}
+
+} // namespace
+
+TEST_F(PinPadEntry, GetsTheExactStructureAndDoesItsWork)
+{
+    using Call = std::function<CK_RV(EidModule&)>;
+    const auto login = [](CK_USER_TYPE type) -> Call {
+        return [=](EidModule& module) { return module.open().login(type, nullptr); };
+    };
+    const Call init = [](EidModule&) { return initToken(nullptr); };
+    const Call initPin = [](EidModule& module) { return module.open().initPin(nullptr); };
+    const Call setPin = [](EidModule& module) { return module.open().setPin(nullptr, nullptr); };
+    const struct
+    {
+        EidSetup setup;
+        Call call;
+        const char* keys;
+        Bytes structure;
+        const char* pins; // the user's and the administrator's afterwards
+    } rows[] = {
+        {withSettings("Language=DE"), login(CKU_USER), "1234E",
+         fromHex("2828 82 0F 00 0804 02 01 0704 00 000000 14000000 B02060000F", 15), "1234 12345678"},
+        {withSettings("DlgTout=300000"), init, "12345678E",
+         fromHex("2C2C 82 0F 00 0C06 02 01 0504 00 000000 14000000 B02061000F", 15), "1234 12345678"},
+        {{},
+         setPin,
+         "1234E2468E2468E",
+         fromHex("2828 92 0F 00 000F 0804 03 02 03 0504 000102 000000 25000000 B024000020 0F03", 30),
+         "2468 12345678"},
+        {{},
+         login(CKU_CUSTOM_DLG_PUK_CHANGE),
+         "12345678E864286E864286E",
+         fromHex("2828 92 0F 00 000F 0C06 03 02 03 0504 000102 000000 25000000 B024010120 0F03", 30),
+         "1234 864286"},
+        {with(&EidProfile::userTries, 0), login(CKU_CUSTOM_DLG_PIN_UNBLOCK), "12345678E2468E2468E",
+         fromHex("2828 92 0F 00 000F 0804 03 02 03 0504 000102 000000 25000000 B024010020 8F03", 30), "2468 12345678"},
+        {with(&EidProfile::userPin, ""), initPin, "2468E2468E",
+         fromHex("2828 92 08 00 0F0F 0804 01 02 02 0504 010200 000000 25000000 B024000020 8F03", 30), "2468 12345678"},
+        {with(&EidProfile::recyclable, true), init, "864286E864286E",
+         fromHex("2828 92 0C 00 0F0F 0C06 01 02 02 0504 010200 000000 25000000 B024010120 8F03", 30), " 864286"},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.keys);
+        EidModule module(at(row.setup));
+        module.card().forgeInformation(kPinLengths, {4, 8, 6, 12, 0, 0});
+        module.insertCard();
+        module.pinPad().press(row.keys);
+        EXPECT_EQ(CKR_OK, row.call(module));
+        EXPECT_EQ(row.structure, module.pinPad().lastStructure());
+        EXPECT_EQ(row.pins, valueOf(module.card(), kUser) + " " + valueOf(module.card(), kAdmin));
+        const CK_FLAGS flags = module.tokenInfo().flags;
+        EXPECT_EQ(CKF_TOKEN_INITIALIZED, flags & (CKF_TOKEN_INITIALIZED | CKF_USER_PIN_LOCKED));
+        EXPECT_EQ(*row.pins != ' ', (flags & CKF_USER_PIN_INITIALIZED) != 0);
+    }
+}
+
+TEST_F(PinPadEntry, NamesThePinByItsPlaceAndGivesTheCardsBlockSize)
+{
+    EidModule module(onPinPad(withSettings("Language=de")));
+    module.card().forgeInformation(kStaticInformation,
+                                   {0, 1, 1, 2, 0, 0, 0x0C, 8, 0, 0, 3, 0x03, 4, 0, 3, 0x13, 2, 1, 1, 0x02, 4, 0});
+    module.card().forgeInformation(kPinLengths, {6, 12, 4, 8, 0, 0});
+    module.insertCard();
+    module.pinPad().press("X");
+    EXPECT_EQ(CKR_FUNCTION_CANCELED, module.open().login(CKU_USER, nullptr));
+    EXPECT_EQ(fromHex("2828 82 0C 00 0804 02 01 0704 00 000000 14000000 B02061000F", 15),
+              module.pinPad().lastStructure());
+}
+
+TEST_F(PinPadEntry, LeavesASessionPinForTheLoginAndNeedsNoWindow)
+{
+    for (const PinPadMode mode : {PinPadMode::Direct, PinPadMode::StartFinish}) {
+        SCOPED_TRACE(nameOf(mode));
+        EidModule module(withKey(onPinPad(at(withSettings("ExceptionP11=0x80000000")), mode)));
+        const Session session = module.open();
+        module.pinPad().press("9999E1234E");
+        ASSERT_EQ(CKR_OK, session.login(CKU_USER, nullptr));
+        EXPECT_FALSE(isAuthenticated(module.card()));
+        EXPECT_EQ(CKR_OK, signInLogin(session));
+        EXPECT_FALSE(holder.isShown());
+    }
+}
+
+TEST_F(PinPadEntry, TellsHowItEnded)
+{
+    const struct
+    {
+        const char* keys;
+        EidSetup setup;
+        CK_RV code;
+    } rows[] = {
+        {"T", {}, CKR_FUNCTION_CANCELED},
+        {"9999E1234E", withSettings("ExceptionP11=0x04000000"), CKR_PIN_INCORRECT},
+        {"9999E9999E9999E", {}, CKR_PIN_LOCKED},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.keys);
+        EidModule module(onPinPad(row.setup));
+        module.pinPad().press(row.keys);
+        EXPECT_EQ(row.code, module.open().login(CKU_USER, nullptr));
+        EXPECT_EQ(CKS_RW_PUBLIC_SESSION, module.open().state());
+    }
+}
+
+TEST_F(PinPadEntry, HasItsSessionPinFetchedWhereTheAppletKeepsIt)
+{
+    const struct
+    {
+        int lengthHints; // how often the card answers GET RESPONSE with the length that it wants
+        CK_RV code;
+        size_t fetches;
+    } rows[] = {{0, CKR_OK, 1}, {1, CKR_OK, 2}, {100, CKR_DATA_INVALID, 2}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.lengthHints);
+        Bytes kept;
+        int hints = row.lengthHints;
+        EidModule module(onPinPad());
+        module.card().forge = [&](const Bytes& command, Bytes& answer) {
+            if (command[1] == kInsVerifyPin && command[2] == 0xE0) {
+                kept = answer.size() > 2 ? answer : module.card().transmitUnseen({0, kInsGetResponse, 0, 0, answer[1]});
+                answer = {0x90, 0x00};
+            } else if (command[1] == kInsGetResponse) {
+                answer = hints-- > 0 ? Bytes{0x6C, EidPins::kSessionPinLength} : kept;
+            }
+        };
+        module.card().forgeInformation(kFeatures, {0, 0x26, 0, 0, 0, 5});
+        module.insertCard();
+        module.pinPad().press("1234E");
+        EXPECT_EQ(row.code, module.open().login(CKU_USER, nullptr));
+        EXPECT_EQ(row.fetches, countOf(module.card().takeCommands(), kInsGetResponse));
+    }
+}
+
+TEST_F(PinPadEntry, ThatOnlyProvesAPinLeavesTheLoginAsItWas)
+{
+    EidModule module(withKey(at(withSettings("ExceptionP11=1"))));
+    const Session session = module.open();
+    module.pinPad().press("1234E");
+    ASSERT_EQ(CKR_OK, session.login(CKU_CUSTOM_EMULATE_USER, nullptr));
+    EXPECT_EQ(CKR_DATA_INVALID, signInLogin(session));
+    ASSERT_EQ(CKR_OK, session.logout());
+
+    module.pinPad().press("12345678E");
+    ASSERT_EQ(CKR_OK, initToken(nullptr));
+    EXPECT_EQ(CKS_RW_PUBLIC_SESSION, module.open().state());
+    ASSERT_EQ(CKR_OK, session.login());
+    module.pinPad().press("12345678E");
+    ASSERT_EQ(CKR_OK, initToken(nullptr));
+    EXPECT_EQ(CKR_OK, signInLogin(session));
+}
+
+TEST_F(PinPadEntry, IsNotForAPinThatCannotHaveASessionPin)
+{
+    EidModule module(at());
+    holder.will("pin=12345678");
+    EXPECT_EQ(CKR_OK, module.open().login(CKU_SO, nullptr));
+    EXPECT_EQ(UI_PIN_PP_DEVICE_DIALOG, holder.takeDialog().number(UI_PIN_PP_DEVICE_TYPE));
+}
+
+TEST_F(PinPadEntry, IsBarredByAPartOfTheReadersName)
+{
+    const struct
+    {
+        const char* barred;
+        bool hasPinPad;
+    } rows[] = {{"other, ES ", false}, {"other", true}, {"Desk", true}, {"abc, ,def", true}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.barred);
+        EidModule module(onPinPad(withSettings(std::string("P11NonPPadReaders=") + row.barred)));
+        EXPECT_EQ(row.hasPinPad, (module.tokenInfo().flags & CKF_PROTECTED_AUTHENTICATION_PATH) != 0);
+    }
+}
