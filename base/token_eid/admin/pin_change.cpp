@@ -53,6 +53,20 @@ void RaisePinCounter(CCardAccess& card, bool isOfficer)
     Require(isOfficer, CKR_DEVICE_ERROR);
 }
 
+/// The card has its new PIN: whatever fails from here on, the old one must not stay held.
+void FinishChange(const pin_parts& parts, bool wasSet, bool isOfficer)
+{
+    const bool wasLoggedIn = parts.login.IsLoggedIn();
+    CCleanUp cleanUp;
+    cleanUp.Run([&] { wasSet ? RaisePinCounter(parts.card, isOfficer) : ForgetStaticInfo(parts.card); });
+    cleanUp.Run([&] { parts.login.EndLogin(); });
+    if (wasLoggedIn)
+        cleanUp.Run([&] { parts.login.MakeSessionsPublic(); });
+    cleanUp.Run([&] { parts.login.updateTokenPinInfo(); });
+    cleanUp.Run([&] { parts.card.tokenCacheSynchronize(BK_MD_OPERATION_CHANGE_CACHE_PIN); });
+    cleanUp.ReportFirstFailure();
+}
+
 void SetPin(const pin_parts& parts, CK_SESSION_HANDLE hSession, const pin_answer& values)
 {
     RequireValuesOrGui(parts.card, !values.current.empty() && !values.fresh.empty());
@@ -61,19 +75,13 @@ void SetPin(const pin_parts& parts, CK_SESSION_HANDLE hSession, const pin_answer
     const BKMD_PIN_INFO pin = ChoosePin(parts, state);
     const bool isSet = isOfficer || !pin.notInitialised;
     LogPinState("User", isSet);
-    RunKeepingFlags(
-        parts, [&] { isSet ? ChangePin(parts, pin, isOfficer, values) : SetFirstUserPin(parts, pin, values.fresh); });
-
-    // The card has its new PIN: whatever fails from here on, the old one must not stay held.
-    const bool wasLoggedIn = parts.login.IsLoggedIn();
-    CCleanUp cleanUp;
-    cleanUp.Run([&] { isSet ? RaisePinCounter(parts.card, isOfficer) : ForgetStaticInfo(parts.card); });
-    cleanUp.Run([&] { parts.login.EndLogin(); });
-    if (wasLoggedIn)
-        cleanUp.Run([&] { parts.login.MakeSessionsPublic(); });
-    cleanUp.Run([&] { parts.login.updateTokenPinInfo(); });
-    cleanUp.Run([&] { parts.card.tokenCacheSynchronize(BK_MD_OPERATION_CHANGE_CACHE_PIN); });
-    cleanUp.ReportFirstFailure();
+    RunKeepingFlags(parts, [&] {
+        if (isSet)
+            ChangePin(parts, pin, isOfficer, values);
+        else
+            SetFirstUserPin(parts, pin, values.fresh);
+        FinishChange(parts, isSet, isOfficer);
+    });
 }
 
 } // namespace

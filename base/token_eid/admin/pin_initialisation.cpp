@@ -84,9 +84,9 @@ void InitialisePin(const pin_parts& parts, CK_SESSION_HANDLE hSession, const CSe
             UnblockByLogin(parts, session, user, *admin, pin);
         else
             UnblockUser(parts.card, user, nullptr, {pin, pin});
+        ForgetStaticInfo(parts.card);
+        parts.login.updateTokenPinInfo();
     });
-    ForgetStaticInfo(parts.card);
-    parts.login.updateTokenPinInfo();
 }
 
 } // namespace

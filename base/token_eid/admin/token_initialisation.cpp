@@ -107,9 +107,13 @@ void InitialiseToken(const pin_parts& parts, const CK_UTF8CHAR* pPin, CK_ULONG u
     const BKMD_PIN_INFO admin = RequireAdminEntry(parts.card);
     const bool isSet = !recycles && !admin.notInitialised;
     LogPinState("Admin", isSet);
-    RunKeepingFlags(parts,
-                    [&] { isSet ? ProveAdminPin(parts, admin, pin) : SetAdminPin(parts, admin, recycles, pin); });
-    parts.login.updateTokenPinInfo();
+    RunKeepingFlags(parts, [&] {
+        if (isSet)
+            ProveAdminPin(parts, admin, pin);
+        else
+            SetAdminPin(parts, admin, recycles, pin);
+        parts.login.updateTokenPinInfo();
+    });
 }
 
 } // namespace
