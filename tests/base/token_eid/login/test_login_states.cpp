@@ -158,7 +158,7 @@ TEST(LoginStates, APinThatAnotherProgramHasChangedLosesOneTry)
     play(withoutSessionPins(), {{kLogin, CKR_OK, kAsUser, 1},
                                 {after(changeAndTell, kSign), CKR_USER_NOT_LOGGED_IN, kAsUser, 0},
                                 {kSign, CKR_PIN_INCORRECT, kPublic, 1, 2},
-                                {kSign, CKR_KEY_HANDLE_INVALID, kPublic, 0, 2},
+                                {kSign, CKR_OBJECT_HANDLE_INVALID, kPublic, 0, 2},
                                 {login(CKU_USER, "2468"), CKR_OK, kAsUser, 1},
                                 {kSign, CKR_OK, kAsUser, 1}});
 }

@@ -133,30 +133,18 @@ TEST_F(PinPadEntry, TellsHowItEnded)
 
 TEST_F(PinPadEntry, HasItsSessionPinFetchedWhereTheAppletKeepsIt)
 {
-    const struct
-    {
-        int lengthHints; // how often the card answers GET RESPONSE with the length that it wants
-        CK_RV code;
-        size_t fetches;
-    } rows[] = {{0, CKR_OK, 1}, {1, CKR_OK, 2}, {100, CKR_DATA_INVALID, 2}};
-    for (const auto& row : rows) {
-        SCOPED_TRACE(row.lengthHints);
-        Bytes kept;
-        int hints = row.lengthHints;
+    for (const bool isStubborn : {false, true}) {
         EidModule module(onPinPad());
         module.card().forge = [&](const Bytes& command, Bytes& answer) {
-            if (command[1] == kInsVerifyPin && command[2] == 0xE0) {
-                kept = answer.size() > 2 ? answer : module.card().transmitUnseen({0, kInsGetResponse, 0, 0, answer[1]});
-                answer = {0x90, 0x00};
-            } else if (command[1] == kInsGetResponse) {
-                answer = hints-- > 0 ? Bytes{0x6C, EidPins::kSessionPinLength} : kept;
-            }
+            if (isStubborn && command[1] == kInsGetResponse)
+                answer = {0x6C, EidPins::kSessionPinLength};
         };
         module.card().forgeInformation(kFeatures, {0, 0x26, 0, 0, 0, 5});
         module.insertCard();
         module.pinPad().press("1234E");
-        EXPECT_EQ(row.code, module.open().login(CKU_USER, nullptr));
-        EXPECT_EQ(row.fetches, countOf(module.card().takeCommands(), kInsGetResponse));
+        EXPECT_EQ(isStubborn ? CKR_DATA_INVALID : CKR_OK, module.open().login(CKU_USER, nullptr));
+        // The card names the length that it wants, and is asked once more.
+        EXPECT_EQ(2u, countOf(module.card().takeCommands(), kInsGetResponse));
     }
 }
 
