@@ -159,17 +159,16 @@ void CCardAccess::ReadInfo(BKMD_INFO_TYPE type)
     Require(AskInfo(type) == 0, CKR_DEVICE_ERROR, "BKMD_GetInfo(%s) function call failed.\n", GetInfoTypeName(type));
 }
 
-bool CCardAccess::IsFileDamaged(BKMD_RESULT result) const
-{
-    return BKMD_IsFileDamaged(*m_context, result);
-}
+bool CCardAccess::IsFileDamaged(BKMD_RESULT result) const { return BKMD_IsFileDamaged(*m_context, result); }
 
 // BKMD_Usage_GetContainersInfo would also read every certificate and key, and fail for one that is damaged.
 std::vector<container_map_record> CCardAccess::ReadValidContainers()
 {
     CCardBuffer map;
     const BKMD_RESULT result = BKMD_ReadFile(*m_context, BK_MD_DIR_MSCP, BK_MD_FILE_CONTAINER_MAP, &map);
-    if (IsFileDamaged(result) || (result == 0 && !cardlib::IsMapLength(map.GetLength())))
+    // An interrupted recycling leaves no map, and only a token that starts can repeat it.
+    if (result == SCARD_E_FILE_NOT_FOUND || IsFileDamaged(result) ||
+        (result == 0 && !cardlib::IsMapLength(map.GetLength())))
         return {};
     RequireSuccess(result, "BKMD_Usage_GetContainersInfo");
 
