@@ -89,6 +89,14 @@ std::unique_ptr<CKeyAsymetric> LoadKey(const CP11Object& key, bool staysOnCard)
     return context;
 }
 
+/// A PSS encoding has one bit less than the modulus, whose length in bytes does not tell its bits.
+void LoadModulus(const CP11Object& key, CKeyContext& context)
+{
+    CK_ULONG length = 0;
+    const uint8_t* modulus = key.GetBytes(CKA_MODULUS, &length);
+    RequireDone(context.SetAttribute(RSA_A_MODULUS, modulus, length), context);
+}
+
 } // namespace
 
 void StartSignature(const CP11CardToken& token, const signature_direction& direction, CK_SESSION_HANDLE hSession,
@@ -107,8 +115,11 @@ void StartSignature(const CP11CardToken& token, const signature_direction& direc
     Require((session.*direction.getContext)() == nullptr, CKR_OPERATION_ACTIVE);
 
     std::unique_ptr<CKeyAsymetric> context = LoadKey(key, staysOnCard);
+    const uint64_t cardKeyFlag = staysOnCard ? token.GetDialect().cardKeyFlag : 0;
+    if (row.IsPSS() && (cardKeyFlag & KEY_OP_PADDING_ONLY) != 0)
+        LoadModulus(key, *context);
     RequireDone(context->SetParam(KEY_P_MECHANISM, ToKeyMechanism(row.GetType())) &&
-                    context->Init(direction.operation | (staysOnCard ? token.GetDialect().cardKeyFlag : 0)),
+                    context->Init(direction.operation | cardKeyFlag),
                 *context);
     (session.*direction.setContext)(std::move(context));
 }

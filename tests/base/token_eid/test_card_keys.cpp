@@ -82,6 +82,20 @@ TEST(EidKeys, SignWithEveryMechanism)
     EXPECT_FALSE(user.isAuthenticated());
 }
 
+TEST(EidKeys, SignPssWithAModulusThatDoesNotFillItsFirstByte)
+{
+    EidModule module;
+    const Session session = module.openAsUser();
+    const TestKey key = TestKey::newRsa(1020);
+    const CK_OBJECT_HANDLE handle = session.add(key.privateKey("short"));
+    const Bytes pss = memoryOf(CK_RSA_PKCS_PSS_PARAMS{CKM_SHA256, CKG_MGF1_SHA256, 32});
+    for (int round = 0; round < 4; ++round) { // the salt is random
+        const Output signature = session.sign(handle, {CKM_SHA256_RSA_PKCS_PSS, pss}, kText);
+        ASSERT_EQ(CKR_OK, signature.code);
+        EXPECT_TRUE(key.verifies(kText, signature.bytes, "SHA256", Padding::Pss));
+    }
+}
+
 TEST(EidKeys, DecipherWithEveryMechanism)
 {
     KeyHolder user;
