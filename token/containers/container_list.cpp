@@ -95,13 +95,21 @@ void CContainerList::hideKey(CP11Object& key, CKeyContainer& container, const st
     m_token.RemoveObject(&key);
 }
 
-void CContainerList::detachPublicKey(CKeyContainer& container) { m_detachedKeys.Add(container.DetachPublicKey()); }
+void CContainerList::detachPublicKey(CKeyContainer& container)
+{
+    if (container.GetPublicKey() != nullptr && IsVisible(*container.GetPublicKey(), true))
+        m_detachedKeys.Add(container.DetachPublicKey());
+}
+
+CKeyContainer* CContainerList::findFormerContainer(const CP11Object& detachedKey) const
+{
+    return findFirst(ELookup::Silent,
+                     [&](const CKeyContainer& container) { return container.HasDetached(detachedKey); });
+}
 
 void CContainerList::hideDetachedKey(CP11Object& publicKey)
 {
-    for (const auto& container : m_list) {
-        if (!container->HasDetached(publicKey))
-            continue;
+    if (CKeyContainer* container = findFormerContainer(publicKey)) {
         requireSameKeyOnCard(*container);
         container->ReplacePublicKey(CopyPublicKey(publicKey));
         container->GetPublicKey()->SetBool(CKA_HIDDEN, CK_TRUE);

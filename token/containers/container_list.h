@@ -83,7 +83,10 @@ public:
     void hideKey(CP11Object& key, CKeyContainer& container, const std::function<bool()>& containerStays);
     /// Takes the public key out of a container whose private key was destroyed. Applications go on to destroy it by its
     /// handle, when the container may be gone already; so it is shown until the token's object list is next rebuilt.
+    /// A hidden one stays a member: the container's next file would not have it, and so bring it back.
     void detachPublicKey(CKeyContainer& container);
+    /// The container that a public key was taken out of; null when it is gone or has another one.
+    CKeyContainer* findFormerContainer(const CP11Object& detachedKey) const;
     /// While a certificate keeps its container on the card, the key would come back with the next first session.
     void hideDetachedKey(CP11Object& publicKey);
 

@@ -41,7 +41,7 @@ void CObjectStore::destroyContainerMember(CP11Object& object, EEmptyContainer em
         m_token.RemoveObject(m_containers.deleteContainerCertificate(*container).get());
     else
         m_containers.hideKey(object, *container, [&] { return HasVisibleMember(*container, paired); });
-    if (objectClass == CKO_PRIVATE_KEY && container->GetPublicKey() != nullptr)
+    if (objectClass == CKO_PRIVATE_KEY)
         m_containers.detachPublicKey(*container);
 
     if (empty == EEmptyContainer::Keep || HasVisibleMember(*container, paired))

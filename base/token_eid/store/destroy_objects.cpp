@@ -32,6 +32,14 @@ void CObjectStore::destroyDetachedKey(CP11Object& key)
     LogPrint(LOG_WARNING, "Key(%p) does not have container!\n", static_cast<void*>(&key));
     LogContainerType(CK_UNAVAILABLE_INFORMATION, "??");
     LogPrint(LOG_INFO, "Container number : %d\n", kIndexOfNoPlace);
+    // The container has outlived its private key by a failure. With this key hidden too, nobody could ever remove it.
+    if (CKeyContainer* container = m_containers.findFormerContainer(key)) {
+        const CKeyContainer* sibling = m_containers.findSibling(*container);
+        if (!HasVisibleMember(*container, sibling) && !holdsMoreThanObjects(*container, sibling)) {
+            m_containers.requireSameKeyOnCard(*container);
+            m_containers.destroyContainer(*container);
+        }
+    }
     m_containers.hideDetachedKey(key);
 }
 
@@ -51,9 +59,7 @@ void CObjectStore::destroyMember(CP11Object& member, CKeyContainer& container, E
         destroyCertificate(container);
     else
         m_containers.hideKey(member, container, stays);
-    // A hidden public key stays a member: the container's next file would not have it, and so bring it back.
-    const CP11Object* publicKey = container.GetPublicKey();
-    if (objectClass == CKO_PRIVATE_KEY && publicKey != nullptr && IsVisible(*publicKey, true))
+    if (objectClass == CKO_PRIVATE_KEY)
         m_containers.detachPublicKey(container);
     if (!stays())
         m_containers.destroyContainer(container);

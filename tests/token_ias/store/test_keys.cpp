@@ -274,6 +274,16 @@ TEST(StoredKeys, APublicKeyThatIsDestroyedAfterItsPrivateKeyStaysAway)
     }
 }
 
+TEST(StoredKeys, APublicKeyThatIsDestroyedFirstStaysAwayWhenItsFileIsWrittenAgain)
+{
+    TestModule module(withKeys());
+    const Session session = module.openAsUser();
+    for (const CK_OBJECT_CLASS objectClass : {CKO_PUBLIC_KEY, CKO_PRIVATE_KEY})
+        ASSERT_EQ(CKR_OK, session.destroy(session.findOne(objectClass, kRsaKey)));
+    ASSERT_EQ(CKR_OK, session.set(session.findOne(CKO_CERTIFICATE, kRsaKey), {{CKA_LABEL, "new"}}));
+    expectSameAfterRestart(module, session);
+}
+
 TEST(StoredKeys, AKeyThatComesAgainCostsNoCertificate)
 {
     for (const TestKey& key : {TestKey::rsa(1), TestKey::newEc()}) {

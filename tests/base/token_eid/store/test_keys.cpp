@@ -235,6 +235,19 @@ TEST(EidDestruction, KeepsAHiddenPublicKeyHiddenWhenTheFileIsWrittenAgain)
     EXPECT_EQ(Names{"certificate new"}, namesOf(expectSameAfterRestart(module, session)));
 }
 
+TEST(EidDestruction, OfThePublicKeyRemovesAContainerThatAFailureHasLeft)
+{
+    EidModule module;
+    const Session session = module.openAsUser();
+    const CK_OBJECT_HANDLE privateKey = session.add(smallKey(1).privateKey("k"));
+    const CK_OBJECT_HANDLE publicKey = session.add(smallKey(1).publicKey("k"));
+    module.card().fault(CardFault::Status, 1, kInsDeleteKeys, kNoDiagnosis);
+    ASSERT_EQ(CKR_DEVICE_ERROR, session.destroy(privateKey));
+    EXPECT_EQ(CKR_OK, session.destroy(publicKey));
+    EXPECT_EQ(KeyIds{}, keysOn(module));
+    EXPECT_EQ(Names{}, namesOf(expectSameAfterRestart(module, session)));
+}
+
 TEST(EidDestruction, ClearsTheRecordOfItsOwnIndexAmongEqualNames)
 {
     EidModule module;
