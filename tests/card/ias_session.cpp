@@ -1,6 +1,7 @@
 #include "tests/card/ias_session.h"
 
 #include "common/tlv/ber_codec.h"
+#include "tests/card/block_padding.h"
 #include "tests/card/card_crypto.h"
 #include "tests/card/card_tlv.h"
 
@@ -11,22 +12,6 @@ constexpr uint16_t kObjectWrong = 0x6988;
 
 constexpr size_t kBlock = 16;
 constexpr uint8_t kPadded = 0x01; // in front of the cryptogram in object 87
-
-Bytes pad(Bytes data)
-{
-    data.push_back(0x80);
-    data.resize((data.size() + kBlock - 1) / kBlock * kBlock);
-    return data;
-}
-
-Bytes unpad(Bytes data)
-{
-    while (!data.empty() && data.back() == 0)
-        data.pop_back();
-    demand(!data.empty() && data.back() == 0x80, kObjectWrong);
-    data.pop_back();
-    return data;
-}
 
 // Odd instructions carry elements, even ones plain data.
 bool carriesElements(uint8_t ins) { return ins & 1; }
@@ -69,9 +54,9 @@ void IasSession::unwrap(CardCommand& command)
         }
     }
 
-    Bytes signedPart = m_counter + pad({command.cla, command.ins, command.p1, command.p2});
+    Bytes signedPart = m_counter + pad({command.cla, command.ins, command.p1, command.p2}, kBlock);
     if (covered > 0)
-        signedPart += pad(slice(command.data, 0, covered));
+        signedPart += pad(slice(command.data, 0, covered), kBlock);
     demand(mac == aesMac(m_macKey, signedPart), kObjectWrong);
 
     command.data.clear();
@@ -81,7 +66,7 @@ void IasSession::unwrap(CardCommand& command)
             cryptogram.erase(cryptogram.begin());
         }
         demand(!cryptogram.empty() && cryptogram.size() % kBlock == 0, kObjectWrong);
-        command.data = unpad(aesDecrypt(m_encryptionKey, vector(), cryptogram));
+        command.data = unpad(aesDecrypt(m_encryptionKey, vector(), cryptogram), kObjectWrong);
     }
     command.le.reset();
     if (!le.empty())
@@ -93,11 +78,11 @@ Bytes IasSession::wrap(const CardAnswer& answer, uint8_t ins, bool spoil)
     increment(m_counter);
     Bytes objects;
     if (!answer.data.empty()) {
-        const Bytes cryptogram = aesEncrypt(m_encryptionKey, vector(), pad(answer.data));
+        const Bytes cryptogram = aesEncrypt(m_encryptionKey, vector(), pad(answer.data, kBlock));
         objects = carriesElements(ins) ? element("85", cryptogram) : element("87", Bytes{kPadded} + cryptogram);
     }
     objects += element("99", twoBytes(answer.status));
-    Bytes mac = aesMac(m_macKey, m_counter + pad(objects));
+    Bytes mac = aesMac(m_macKey, m_counter + pad(objects, kBlock));
     if (spoil)
         mac[0] ^= 0x01;
     return objects + element("8E", mac);

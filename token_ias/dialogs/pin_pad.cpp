@@ -2,6 +2,7 @@
 /// wrapper's.
 #include "pinui/module/ui_pin_manager.h"
 #include "token/card_token.h"
+#include "token/pin_pad_fields.h"
 #include "token/pin_settings.h"
 #include "token_ias/card/card_access.h"
 #include "token_ias/dialogs/pin_dialogs.h"
@@ -11,25 +12,13 @@
 
 namespace {
 
-constexpr unsigned long kOperationCodeMask = 0xFFFF;
 constexpr unsigned long kPukFlagsMask = 0xF0000000;
 
-constexpr uint8_t kAsciiFromFirstByte = 0x82; // bmFormatString
-constexpr uint8_t kPinBlockString = 0x0F;     // a block of the largest size, without a length in it
-constexpr uint8_t kEndsWithEnter = 2;         // bEntryValidationCondition
+constexpr uint8_t kPinBlockString = 0x0F; // a block of the largest size, without a length in it
 
 // Where the two PIN blocks of a command begin.
 constexpr uint8_t kFirstBlock = 0;
 constexpr uint8_t kSecondBlock = 16;
-
-// bConfirmPIN: the new PIN is typed twice, with or without another PIN before it.
-constexpr uint8_t kNewOnly = 1;
-constexpr uint8_t kCurrentAndNew = 3;
-
-// The reader's prompts.
-constexpr uint8_t kEnter = 0;
-constexpr uint8_t kEnterNew = 1;
-constexpr uint8_t kConfirm = 2;
 
 /// Which PINs the reader asks for in a change, and where it puts them.
 struct change_layout

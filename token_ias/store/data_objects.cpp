@@ -1,6 +1,5 @@
 #include "token_ias/store/data_objects.h"
 
-#include "pkcs11/objects/data_object.h"
 #include "token/card_token.h"
 #include "token/require.h"
 #include "token/stores/file_content.h"
@@ -37,8 +36,7 @@ void ReadContent(const CCardAccess& card, CP11Object& object)
 
 } // namespace
 
-CDataObjects::CDataObjects(CP11CardToken& token, CCardAccess& card)
-    : m_token(token), m_card(card), m_objects(token), m_numbers(kMaxDataObjects)
+CDataObjects::CDataObjects(CP11CardToken& token, CCardAccess& card) : CDataShelf(token, kMaxDataObjects), m_card(card)
 {}
 
 void CDataObjects::initDataObjects()
@@ -47,35 +45,23 @@ void CDataObjects::initDataObjects()
         CMDWrapper wrapper = m_card.MakeWrapper();
         const auto names = ListCardFiles(wrapper, kP11Directory);
         Require(names.has_value(), CKR_DEVICE_ERROR);
-        for (const std::string& name : *names) {
-            LogPrint(LOG_INFO, "Found file : %s\n", name.c_str());
-            if (const auto number = ParseDataFileName(name)) {
-                m_numbers.MarkUsed(*number);
-                loadDataObject(name);
-            }
-        }
+        for (const std::string& name : *names)
+            loadFile(name);
     });
 }
 
-void CDataObjects::loadDataObject(const std::string& name)
+bool CDataObjects::loadDataObject(const std::string& name, CP11Object& object)
 {
-    auto object = std::make_unique<CP11DataObject>();
-    object->SetBytes(CKA_USER_ID, name.c_str(), name.size() + 1);
     CMDWrapper wrapper = m_card.MakeWrapper();
     CBuffer content;
-    if (wrapper.ReadFile(kP11Directory, name.c_str(), &content)) {
-        if (!Decode(content, name, *object))
-            return;
-    } else if (wrapper.GetLastError() == kScardSecurityViolation) {
-        object->SetBool(CKA_TOKEN, CK_TRUE);
-        object->SetBool(CKA_PRIVATE, CK_TRUE);
-    } else {
+    if (wrapper.ReadFile(kP11Directory, name.c_str(), &content))
+        return Decode(content, name, object);
+    if (wrapper.GetLastError() != kScardSecurityViolation) {
         LogPrint(LOG_ERROR, kReadFailed, name.c_str());
-        return;
+        return false;
     }
-    object->SetHandle(m_token.nextObjectHandle());
-    LogObjectEvent(object.get(), object->GetHandle(), "read");
-    m_objects.Add(std::move(object));
+    MarkAsPrivateFile(object);
+    return true;
 }
 
 void CDataObjects::updateDataObjects(bool all)
@@ -91,11 +77,6 @@ void CDataObjects::updateDataObjects(bool all)
     });
 }
 
-void CDataObjects::releaseDataObjects()
-{
-    CMethodFrame(kIasDialect, __func__).Run([&] { m_objects.Release(); });
-}
-
 void CDataObjects::pushTokenDataObject(const CP11Object& object, CK_OBJECT_HANDLE* handle, const char* containerName)
 {
     CMethodFrame(kIasDialect, __func__, &object, handle, containerName).FailsWith(kDashFailure).Run([&] {
@@ -107,11 +88,7 @@ void CDataObjects::pushTokenDataObject(const CP11Object& object, CK_OBJECT_HANDL
 
         std::unique_ptr<CP11Object> copy = CopyForDataFile(object, {name, sizeof name});
         writeTokenDataObject(*copy, true);
-
-        m_numbers.MarkUsed(number);
-        *handle = m_token.nextObjectHandle();
-        copy->SetHandle(*handle);
-        LogObjectHandle(m_objects.Add(std::move(copy)));
+        *handle = addWritten(std::move(copy), number);
     });
 }
 
@@ -137,7 +114,6 @@ void CDataObjects::writeTokenDataObject(const CP11Object& object, bool create)
 void CDataObjects::destroyDataObject(CP11Object& object)
 {
     deleteDataFile(RequireDataFileName(object));
-    m_token.RemoveObject(&object);
     removeDataObject(object);
 }
 
@@ -159,12 +135,4 @@ void CDataObjects::deleteDataFile(const std::string& name)
     LogPrint(LOG_INFO, "Data file index : %d\n", static_cast<int>(number));
     Require(m_card.MakeWrapper().DeleteFile(kP11Directory, name.c_str()), CKR_DEVICE_ERROR);
     m_numbers.MarkFree(number);
-}
-
-void CDataObjects::removeDataObject(CP11Object& object)
-{
-    CMethodFrame(kIasDialect, __func__, &object).Run([&] {
-        if (m_objects.Take(object) != nullptr)
-            LogPrint(LOG_INFO, "Data object found.\n");
-    });
 }

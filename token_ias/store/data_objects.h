@@ -1,15 +1,11 @@
 /// The token's data objects, each of which is one file of the card.
 #pragma once
 
-#include "token/data_numbers.h"
-#include "token/object_shelf.h"
+#include "token/stores/data_shelf.h"
 
 class CCardAccess;
-class CP11CardToken;
 
-/// A private object has its content only while the token is logged in; its handle stays. Failures are thrown as
-/// CP11Exception. Whoever changes the card holds it, and has authenticated it.
-class CDataObjects
+class CDataObjects final : public CDataShelf
 {
 public:
     CDataObjects(CP11CardToken& token, CCardAccess& card);
@@ -19,8 +15,6 @@ public:
     /// Appends the visible objects to the token's object list. With `all` the private ones are read from the card
     /// first; without it they forget their content.
     void updateDataObjects(bool all);
-    /// The numbers of the files stay in use.
-    void releaseDataObjects();
 
     /// Stores a copy in the file with the lowest free number.
     void pushTokenDataObject(const CP11Object& object, CK_OBJECT_HANDLE* handle, const char* containerName);
@@ -33,12 +27,8 @@ public:
     [[nodiscard]] std::vector<CP11Object*> GetObjects() const { return m_objects.GetObjects(); }
 
 private:
-    void loadDataObject(const std::string& name);
+    bool loadDataObject(const std::string& name, CP11Object& object) override;
     void deleteDataFile(const std::string& name);
-    void removeDataObject(CP11Object& object);
 
-    CP11CardToken& m_token;
     CCardAccess& m_card;
-    CObjectShelf m_objects;
-    CDataNumbers m_numbers;
 };

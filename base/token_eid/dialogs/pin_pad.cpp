@@ -5,6 +5,7 @@
 #include "base/token_eid/dialogs/pin_lengths.h"
 #include "base/token_eid/eid_dialect.h"
 #include "base/token_eid/login/login_state.h"
+#include "token/pin_pad_fields.h"
 #include "token/pin_settings.h"
 
 #include <PCSC/reader.h>
@@ -14,24 +15,11 @@ namespace eid {
 
 namespace {
 
-constexpr unsigned long kOperationCodeMask = 0xFFFF;
-
 constexpr CK_ULONG kDefaultTimeout = 40000; // ms
 constexpr CK_ULONG kMillisecondsPerSecond = 1000;
 
-// bmFormatString: ASCII digits, from the first byte of the command's data on or behind the head of a change.
-constexpr uint8_t kAsciiFromFirstByte = 0x82;
+/// bmFormatString for digits behind the head of a change.
 constexpr uint8_t kAsciiBehindHead = kAsciiFromFirstByte | kPinPadChangeHeadLength << 3;
-constexpr uint8_t kEndsWithEnter = 2; // bEntryValidationCondition
-
-// bConfirmPIN: the new PIN is typed twice, with or without another PIN before it.
-constexpr uint8_t kNewOnly = 1;
-constexpr uint8_t kCurrentAndNew = 3;
-
-// The reader's prompts.
-constexpr uint8_t kEnter = 0;
-constexpr uint8_t kEnterNew = 1;
-constexpr uint8_t kConfirm = 2;
 
 constexpr uint8_t kNoTryLimit = 0xFF;
 constexpr unsigned kSuccess = 0x9000;

@@ -3,9 +3,7 @@
 #include "base/token_eid/card/card_access.h"
 #include "base/token_eid/containers/stored_files.h"
 #include "base/token_eid/eid_dialect.h"
-#include "pkcs11/objects/data_object.h"
 #include "token/card_token.h"
-#include "token/containers/member_rules.h"
 #include "token/require.h"
 #include "token/stores/file_content.h"
 
@@ -13,13 +11,6 @@ namespace eid {
 namespace {
 
 constexpr unsigned kMaxDataObjects = 64;
-
-/// All that the card tells of a file for which it wants a login.
-void MarkAsPrivate(CP11Object& object)
-{
-    object.SetBool(CKA_TOKEN, CK_TRUE);
-    object.SetBool(CKA_PRIVATE, CK_TRUE);
-}
 
 /// Read: the object has its content. Forbidden: it is marked as private. Else it is as it was.
 EFileState ReadContent(CCardAccess& card, CP11Object& object)
@@ -33,14 +24,13 @@ EFileState ReadContent(CCardAccess& card, CP11Object& object)
         LogPrint(LOG_ERROR, "File (%s) invalid data (%p,0x%.8zx).\n", name.c_str(),
                  static_cast<void*>(content.GetData()), content.GetLength());
     if (state == EFileState::Forbidden)
-        MarkAsPrivate(object);
+        MarkAsPrivateFile(object);
     return state;
 }
 
 } // namespace
 
-CDataObjects::CDataObjects(CP11CardToken& token, CCardAccess& card)
-    : m_token(token), m_card(card), m_objects(token), m_numbers(kMaxDataObjects)
+CDataObjects::CDataObjects(CP11CardToken& token, CCardAccess& card) : CDataShelf(token, kMaxDataObjects), m_card(card)
 {}
 
 void CDataObjects::initDataObjects()
@@ -48,35 +38,24 @@ void CDataObjects::initDataObjects()
     CMethodFrame(kEidDialect, __func__).FailsWith(kEidDashFailure).Run([&] {
         CCardBuffer list;
         RequireSuccess(ListCardFiles(m_card, BK_MD_DIR_VENDOR, list), "BKMD_EnumFilesEx");
-        for (const char* name : CFileNames(list)) {
-            LogPrint(LOG_INFO, "Found file : %s\n", name);
-            if (const auto number = ParseDataFileName(name)) {
-                m_numbers.MarkUsed(*number);
-                loadDataObject(name);
-            }
-        }
+        for (const char* name : CFileNames(list))
+            loadFile(name);
     });
 }
 
-void CDataObjects::loadDataObject(const char* name)
+bool CDataObjects::loadDataObject(const std::string& name, CP11Object& object)
 {
-    auto object = std::make_unique<CP11DataObject>();
-    object->SetBytes(CKA_USER_ID, name, strlen(name) + 1);
     BKMD_FILE_INFO info;
-    if (const BKMD_RESULT result = BKMD_ReadFileInfo(m_card.GetContext(), BK_MD_DIR_VENDOR, name, info)) {
-        LogPrint(LOG_WARNING, "BKMD_ReadFileInfo (%s) function call failed.\n", name);
+    if (const BKMD_RESULT result = BKMD_ReadFileInfo(m_card.GetContext(), BK_MD_DIR_VENDOR, name.c_str(), info)) {
+        LogPrint(LOG_WARNING, "BKMD_ReadFileInfo (%s) function call failed.\n", name.c_str());
         if (result == SCARD_W_SECURITY_VIOLATION)
-            MarkAsPrivate(*object);
-    } else {
-        const EFileState state = ReadContent(m_card, *object);
-        Require(state != EFileState::CardFailed && state != EFileState::Missing, CKR_GENERAL_ERROR,
-                "BKMD_ReadFile (%s) function call failed.\n", name);
-        if (state == EFileState::Damaged)
-            return;
+            MarkAsPrivateFile(object);
+        return true;
     }
-    object->SetHandle(m_token.nextObjectHandle());
-    LogObjectEvent(object.get(), object->GetHandle(), "read");
-    m_objects.Add(std::move(object));
+    const EFileState state = ReadContent(m_card, object);
+    Require(state != EFileState::CardFailed && state != EFileState::Missing, CKR_GENERAL_ERROR,
+            "BKMD_ReadFile (%s) function call failed.\n", name.c_str());
+    return state != EFileState::Damaged;
 }
 
 void CDataObjects::updateDataObjects(bool all)
@@ -97,11 +76,6 @@ void CDataObjects::updateDataObjects(bool all)
     });
 }
 
-void CDataObjects::releaseDataObjects()
-{
-    CMethodFrame(kEidDialect, __func__).Run([&] { m_objects.Release(); });
-}
-
 void CDataObjects::pushDataObject(const CP11Object& object, CK_OBJECT_HANDLE* handle)
 {
     CMethodFrame(kEidDialect, __func__, &object, handle).FailsWith(kEidDashFailure).Run([&] {
@@ -112,8 +86,7 @@ void CDataObjects::pushDataObject(const CP11Object& object, CK_OBJECT_HANDLE* ha
 
         std::unique_ptr<CP11Object> copy = CopyForDataFile(object, {name, kNameFieldLength});
         writeDataObject(*copy, true);
-        m_numbers.MarkUsed(number);
-        *handle = GiveNextHandle(m_token, m_objects.Add(std::move(copy))).GetHandle();
+        *handle = addWritten(std::move(copy), number);
     });
 }
 
@@ -151,16 +124,7 @@ void CDataObjects::destroyDataObject(CP11Object& object)
     LogPrint(LOG_INFO, "Data file index : %u\n", number);
     RequireSuccess(BKMD_DeleteFile(m_card.GetContext(), BK_MD_DIR_VENDOR, name.c_str()), "BKMD_DeleteFile");
     m_numbers.MarkFree(number);
-    m_token.RemoveObject(&object);
     removeDataObject(object);
-}
-
-void CDataObjects::removeDataObject(CP11Object& object)
-{
-    CMethodFrame(kEidDialect, __func__, &object).Run([&] {
-        if (m_objects.Take(object) != nullptr)
-            LogPrint(LOG_INFO, "Data object found.\n");
-    });
 }
 
 } // namespace eid

@@ -1,18 +1,13 @@
 /// The token's data objects, each of which is one file of the card.
 #pragma once
 
-#include "token/data_numbers.h"
-#include "token/object_shelf.h"
-
-class CP11CardToken;
+#include "token/stores/data_shelf.h"
 
 namespace eid {
 
 class CCardAccess;
 
-/// A private object has its content only while the token is logged in; its handle stays. Failures are thrown as
-/// CP11Exception. Whoever changes the card holds it, and has authenticated it.
-class CDataObjects
+class CDataObjects final : public CDataShelf
 {
 public:
     CDataObjects(CP11CardToken& token, CCardAccess& card);
@@ -22,8 +17,6 @@ public:
     /// Appends the visible objects to the token's object list, and reads those that are unread. Without `all` the
     /// private ones forget their content.
     void updateDataObjects(bool all);
-    /// The numbers of the files stay in use.
-    void releaseDataObjects();
     /// For a card that has been emptied.
     void FreeAllNumbers() { m_numbers.FreeAll(); }
 
@@ -34,13 +27,9 @@ public:
     void destroyDataObject(CP11Object& object);
 
 private:
-    void loadDataObject(const char* name);
-    void removeDataObject(CP11Object& object);
+    bool loadDataObject(const std::string& name, CP11Object& object) override;
 
-    CP11CardToken& m_token;
     CCardAccess& m_card;
-    CObjectShelf m_objects;
-    CDataNumbers m_numbers;
 };
 
 } // namespace eid

@@ -1,5 +1,6 @@
 #include "tests/card/eid/eid_session.h"
 
+#include "tests/card/block_padding.h"
 #include "tests/card/card_crypto.h"
 #include "tests/card/eid/eid_status.h"
 
@@ -14,25 +15,9 @@ constexpr uint8_t kPlainClass = 0xB0;
 constexpr uint8_t kForMacs = 0x01;
 constexpr uint8_t kForEncryption = 0x02;
 
-Bytes pad(Bytes data)
-{
-    data.push_back(0x80);
-    data.resize((data.size() + kBlock - 1) / kBlock * kBlock);
-    return data;
-}
-
-Bytes unpad(Bytes data)
-{
-    while (!data.empty() && data.back() == 0)
-        data.pop_back();
-    demand(!data.empty() && data.back() == 0x80, kNotAllowed);
-    data.pop_back();
-    return data;
-}
-
 Bytes cbcMac(const Bytes& key, const Bytes& data, const Bytes& iv = {})
 {
-    const Bytes enciphered = tripleDesEncrypt(key, pad(data), iv);
+    const Bytes enciphered = tripleDesEncrypt(key, pad(data, kBlock), iv);
     return tail(enciphered, enciphered.size() - kBlock);
 }
 
@@ -82,7 +67,7 @@ void EidSession::unwrap(CardCommand& command)
     const Bytes mac = m_level & kCommandMac ? takeMac(command.data) : Bytes{};
     if (m_level & kCommandEncryption) {
         demand(command.data.size() % kBlock == 0, kNotAllowed);
-        command.data = unpad(tripleDesDecrypt(m_encryptionKey, command.data));
+        command.data = unpad(tripleDesDecrypt(m_encryptionKey, command.data), kNotAllowed);
     }
     if (m_level & kCommandMac)
         checkMac(command, mac);
@@ -92,7 +77,7 @@ Bytes EidSession::wrap(const Bytes& data, bool spoilMac)
 {
     if (data.empty())
         return data;
-    Bytes wrapped = m_level & kAnswerEncryption ? tripleDesEncrypt(m_encryptionKey, pad(data)) : data;
+    Bytes wrapped = m_level & kAnswerEncryption ? tripleDesEncrypt(m_encryptionKey, pad(data, kBlock)) : data;
     if (m_level & kAnswerMac) {
         wrapped += nextMac(data);
         wrapped.back() ^= spoilMac;

@@ -1,0 +1,38 @@
+/// A token's data objects, each of which is one file of the card, and the numbers of those files.
+#pragma once
+
+#include "token/data_numbers.h"
+#include "token/object_shelf.h"
+
+class CP11CardToken;
+
+/// A card's class reads and writes the files. A private object has its content only while the token is logged in; its
+/// handle stays. Failures are thrown as CP11Exception. Whoever changes the card holds it, and has authenticated it.
+class CDataShelf
+{
+public:
+    /// The numbers of the files stay in use.
+    void releaseDataObjects();
+
+protected:
+    /// New files get numbers below `fileCount`.
+    CDataShelf(CP11CardToken& token, unsigned fileCount);
+    ~CDataShelf() = default;
+
+    /// Gives an object that has only its file's name what the card tells of it; false leaves the object out.
+    [[nodiscard]] virtual bool loadDataObject(const std::string& name, CP11Object& object) = 0;
+
+    /// Takes one name of the card's directory. A data file keeps its number, even when its object is left out.
+    void loadFile(const std::string& name);
+    /// Takes in a new object whose file has been written, and returns its handle.
+    CK_OBJECT_HANDLE addWritten(std::unique_ptr<CP11Object> object, unsigned number);
+    /// Takes the object out of the token's object list, and deletes it.
+    void removeDataObject(CP11Object& object);
+
+    CP11CardToken& m_token;
+    CObjectShelf m_objects;
+    CDataNumbers m_numbers;
+};
+
+/// All that a card tells of a file for which it wants a login.
+void MarkAsPrivateFile(CP11Object& object);
