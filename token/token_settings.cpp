@@ -22,11 +22,11 @@ void TakeNumber(CP11Token& token, const char* key, CK_ATTRIBUTE_TYPE type)
     }
 }
 
-void TakeLanguage(CP11Token& token)
+void TakeLanguage(CP11Token& token, const std::string& ignored)
 {
     CBlob language(ReadTextSetting(token, "Language").value_or("").c_str());
     language.MakeLower();
-    if (language.GetString() == nullptr || !IsDialogLanguage(language.GetString()))
+    if (language.GetString() == nullptr || !IsDialogLanguage(language.GetString()) || language.GetString() == ignored)
         return;
     LogPrint(LOG_INFO, "Config[Language] : %s\n", language.GetString());
     token.SetString(CKA_CUSTOM_TOKEN_LANGUAGE, language.GetString());
@@ -47,11 +47,11 @@ std::optional<std::string> ReadTextSetting(const CP11Token& token, const char* k
     return CConfigurator::GetTextFromList(GetFiles(token), key);
 }
 
-void ReadSharedSettings(CP11Token& token)
+void ReadSharedSettings(CP11Token& token, const std::string& ignoredLanguage)
 {
     TakeNumber(token, "ExceptionP11", kExceptionsAttribute);
     TakeNumber(token, "DlgTout", CKA_ICUSTOM_TOKEN_DLGTIMEOUT);
-    TakeLanguage(token);
+    TakeLanguage(token, ignoredLanguage);
     if (const auto provider = ReadTextSetting(token, "P11PinProvider")) {
         LogPrint(LOG_INFO, "Config[P11PinProvider] : %s\n", provider->c_str());
         token.SetString(kPinProviderAttribute, provider->c_str());

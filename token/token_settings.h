@@ -21,5 +21,6 @@ std::string GetConfigurationPaths();
 std::optional<uint64_t> ReadNumberSetting(const CP11Token& token, const char* key);
 std::optional<std::string> ReadTextSetting(const CP11Token& token, const char* key);
 
-/// Logs and stores ExceptionP11, DlgTout, Language and P11PinProvider. What is missing stays as it was.
-void ReadSharedSettings(CP11Token& token);
+/// Logs and stores ExceptionP11, DlgTout, Language and P11PinProvider. What is missing stays as it was, and so does
+/// the language when it is unknown or the ignored one.
+void ReadSharedSettings(CP11Token& token, const std::string& ignoredLanguage = "");

@@ -10,6 +10,7 @@ using namespace eid;
 namespace {
 
 constexpr char kTokenModel[] = "Gemalto TOP GX4";
+constexpr char kIgnoredLanguage[] = "cs"; // the settings know Czech only as "cz"
 constexpr CK_ULONG kEveryCounter = ~0UL;
 
 /// The setting can switch off what the applet offers.
@@ -91,7 +92,7 @@ void CP11Token_eiD::readCard()
     uint8_t index = 0;
     if (BKMD_HasDeviceCertificate(m_card.GetContext(), &index))
         LogPrint(LOG_INFO, "Card contains device certificate (%d).\n", index);
-    ReadSharedSettings(*this);
+    ReadSharedSettings(*this, kIgnoredLanguage);
     detectPinPad();
 
     m_card.tokenCacheSynchronize(kEveryCounter);
@@ -109,7 +110,7 @@ void CP11Token_eiD::readAppletFeatures()
     LogPrint(LOG_INFO, "Applet features :\n");
     LogDump(LOG_INFO, info.appletFeatures, sizeof info.appletFeatures);
 
-    if (info.HasFeature(BK_MD_FEATURE_SESSION_PIN | BK_MD_FEATURE_SESSION_PIN_EXT_CALL)) {
+    if (OffersSessionPins(info)) {
         StoreNumber(*this, CKA_EID_TOKEN_SESSION_PIN_EXT_CALL, info.HasFeature(BK_MD_FEATURE_SESSION_PIN_EXT_CALL));
         m_loginState.SetSessionPinUse(WantsSessionPins(*this));
     }

@@ -159,6 +159,18 @@ void CCardAccess::ReadInfo(BKMD_INFO_TYPE type)
     Require(AskInfo(type) == 0, CKR_DEVICE_ERROR, "BKMD_GetInfo(%s) function call failed.\n", GetInfoTypeName(type));
 }
 
+// Another program can have set the PIN. To set it "for the first time" then would cost it a try.
+void CCardAccess::ReadPinInfo()
+{
+    const auto entries = GetPinEntries(GetInfo());
+    const bool lacksPin = std::any_of(entries.begin(), entries.end(), [](const BKMD_PIN_INFO& entry) {
+        return entry.kind == BK_MD_PIN_TYPE_OWNER_PIN && entry.notInitialised;
+    });
+    if (lacksPin)
+        ReadInfo(BK_MD_INFO_TYPE_STATIC_INFO);
+    ReadInfo(BK_MD_INFO_TYPE_VARIABLE_PIN_INFO);
+}
+
 bool CCardAccess::IsFileDamaged(BKMD_RESULT result) const { return BKMD_IsFileDamaged(*m_context, result); }
 
 // BKMD_Usage_GetContainersInfo would also read every certificate and key, and fail for one that is damaged.

@@ -80,6 +80,8 @@ public:
     [[nodiscard]] BKMD_RESULT AskInfo(BKMD_INFO_TYPE type);
     /// The same; a failure logs "BKMD_GetInfo(<type>) function call failed." and is CKR_DEVICE_ERROR.
     void ReadInfo(BKMD_INFO_TYPE type);
+    /// The same for the tries of the PINs. While a PIN counts as never set, it also reads whether that still holds.
+    void ReadPinInfo();
 
     /// For the result of the BKMD_ReadFile just made: the card delivered the file, but its content is bad.
     bool IsFileDamaged(BKMD_RESULT result) const;
@@ -157,6 +159,11 @@ private:
 inline BKMD_INFO_LIST<const BKMD_PIN_INFO> GetPinEntries(const BKMD_CARD_INFO& info)
 {
     return {info.pins, info.pinCount};
+}
+/// Either of two features tells so.
+inline bool OffersSessionPins(const BKMD_CARD_INFO& info)
+{
+    return info.HasFeature(BK_MD_FEATURE_SESSION_PIN | BK_MD_FEATURE_SESSION_PIN_EXT_CALL);
 }
 /// Whether the first of two entries of this record can unblock the second. None administers itself.
 bool Administers(const BKMD_CARD_INFO& info, const BKMD_PIN_INFO& administrator, const BKMD_PIN_INFO& entry);

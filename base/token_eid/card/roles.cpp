@@ -24,7 +24,7 @@ const BKMD_PIN_INFO* FindEntry(const BKMD_CARD_INFO& info, uint32_t role, BKMD_P
 /// The refresh that a look-up may begin with, whose failure ends the look-up in the log.
 void Refresh(CCardAccess& card, const char* lookUp)
 {
-    RunReported([&] { card.ReadInfo(BK_MD_INFO_TYPE_VARIABLE_PIN_INFO); },
+    RunReported([&] { card.ReadPinInfo(); },
                 [&](CK_RV code) { LogLeaveAt(LOG_EXCEPTION, kEidDashFailure, lookUp, code, GetCkrName(code)); });
 }
 
@@ -84,7 +84,7 @@ uint32_t CCardAccess::FindAdminRole(bool refresh)
     if (role != BK_MD_ROLE_NONE)
         return role;
     LogPrint(LOG_WARNING, "Admin role for 'ROLE_1_USER' not found !\n");
-    role = findRoleAdminEx(BK_MD_PIN_TYPE_OWNER_PIN, refresh);
+    role = findRoleAdminEx(BK_MD_PIN_TYPE_OWNER_PIN, false);
     if (role == BK_MD_ROLE_NONE)
         LogPrint(LOG_WARNING, "Admin role 'ROLE_2_ADMIN' not found !\n");
     return role;

@@ -157,7 +157,7 @@ void CCardAccess::updateTokenPinInfo(uint32_t cachedRole)
 {
     RunUpdate(*this, __func__, [&] {
         ReadInfo(BK_MD_INFO_TYPE_VARIABLE_INFO);
-        ReadInfo(BK_MD_INFO_TYPE_VARIABLE_PIN_INFO);
+        ReadPinInfo();
         CK_FLAGS flags = m_token.GetULong(TOKEN_A_PKCS11_FLAGS);
         flags &= ~(kUserPinFlags.GetAll() | kSoPinFlags.GetAll() | CKF_LOGIN_REQUIRED);
         if ((cachedRole & BK_MD_ROLE_USER) == 0)

@@ -91,8 +91,7 @@ bool CTokenAuthenticator::Authenticate(bool checkLogged)
 const BKMD_PIN_INFO& CTokenAuthenticator::readRole()
 {
     // A session PIN can come from the application or the PIN pad although the token makes none itself.
-    const bool holdsSessionPin =
-        m_kind == BKMD_AUTHENTICATION_SESSION_PIN && m_card->GetInfo().HasFeature(BK_MD_FEATURE_SESSION_PIN);
+    const bool holdsSessionPin = m_kind == BKMD_AUTHENTICATION_SESSION_PIN && OffersSessionPins(m_card->GetInfo());
     if (m_usesSessionPin || holdsSessionPin)
         RequireCall(m_card->AskInfo(BK_MD_INFO_TYPE_SESSION_PIN_INFO),
                     "BKMD_GetInfo(BK_MD_INFO_TYPE_SESSION_PIN_INFO)");
@@ -134,9 +133,13 @@ void CTokenAuthenticator::verify(BKMD_AUTHENTICATION kind, const uint8_t* value,
     const BKMD_RESULT result =
         BKMD_Authenticate(m_card->GetContext(), m_role, kind, value, length, sessionPin, &tries, false);
     const CK_RV failure = GetFailureOf([&] { RequireCall(result, function, GetVerificationFailure(result, tries)); });
-    if (checkLogged && IsPinRefusal(failure))
+    if (failure == CKR_OK)
+        return;
+    if (!IsPinRefusal(failure))
+        GetFailureOf([&] { DeAuthenticate(); }); // the card can have accepted the value although its answer was lost
+    else if (checkLogged)
         endStaleLogin(); // sent again and again, the value would block the PIN
-    Require(failure == CKR_OK, failure);
+    throw CP11Exception(failure);
 }
 
 void CTokenAuthenticator::endStaleLogin()

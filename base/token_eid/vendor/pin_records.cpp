@@ -14,7 +14,7 @@ void ReadPinState(CCardAccess& card)
 {
     const CCardLock lock = card.Lock();
     card.ReadInfo(BK_MD_INFO_TYPE_VARIABLE_INFO);
-    card.ReadInfo(BK_MD_INFO_TYPE_VARIABLE_PIN_INFO);
+    card.ReadPinInfo();
 }
 
 bool isAdminEntry(const BKMD_CARD_INFO& info, const BKMD_PIN_INFO& entry)

@@ -54,6 +54,15 @@ TEST_F(Dialogs, CheckEachEntryOfALogin)
     EXPECT_EQ("0000 refused;1234 accepted;", holder.takeDialog().entries);
 }
 
+TEST_F(Dialogs, KnowCzechInTheSettingsOnlyAsCz)
+{
+    for (const std::string language : {"cz", "cs"}) {
+        EidModule module(at(withSettings("Language=" + language)));
+        EXPECT_EQ(CKR_FUNCTION_CANCELED, module.open().login(CKU_USER, nullptr));
+        EXPECT_EQ(language == "cz" ? "cz" : "", holder.takeDialog().parameters[UI_PIN_PP_LANGUAGE]);
+    }
+}
+
 TEST_F(Dialogs, AskForWhatEachOperationNeeds)
 {
     using Call = std::function<CK_RV(EidModule&)>;

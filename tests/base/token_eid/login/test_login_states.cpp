@@ -195,6 +195,20 @@ TEST(LoginStates, AFaultOfTheCardIsNoVerdictOnThePin)
                                 {kSign, CKR_OK, kAsUser, 1}});
 }
 
+TEST(LoginStates, ALostAnswerLeavesNoPinVerified)
+{
+    const auto lose = [](int count) {
+        return [=](RecordedEidCard& card) { card.fault(CardFault::Lost, count, kInsVerifyPin); };
+    };
+    const Event proveOfficer = [](Scene&) { return initToken(kSoPin); };
+    play(withSettings("ExceptionP11=1"), {{after(lose(1), kOfficerLogin), CKR_DEVICE_ERROR, kPublic, 1},
+                                          {after(lose(1), proveOfficer), CKR_DEVICE_ERROR, kPublic, 1},
+                                          {kLogin, CKR_OK, kAsUser, 1},
+                                          {after(lose(1), kSign), CKR_DEVICE_ERROR, kAsUser, 1},
+                                          {kSign, CKR_OK, kAsUser, 1}});
+    play({}, {{after(lose(2), kLogin), CKR_DEVICE_ERROR, kPublic, 2}});
+}
+
 TEST(LoginStates, TheLoginEndsAlsoWhenTheCardFails)
 {
     play({}, {{kLogin, CKR_OK, kAsUser, 2},

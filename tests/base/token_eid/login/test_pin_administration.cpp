@@ -173,3 +173,25 @@ TEST(SetPin, EndsTheLoginAlsoWhenTheCounterCannotBeRaised)
         EXPECT_EQ(CKR_OK, session.login(row.userType, "86428642"));
     }
 }
+
+TEST(FirstPins, ThatAnotherProgramHasSetAreNotSetAgain)
+{
+    const struct
+    {
+        std::function<CK_RV(const Session&)> call;
+        CK_RV code;
+    } rows[] = {
+        {[](const Session& session) { return session.setPin(kUserPin, "2468"); }, CKR_OK},
+        {[](const Session& session) { return session.initPin("2468"); }, CKR_USER_NOT_LOGGED_IN},
+        // The first login may still go by the old flags, but it refreshes them.
+        {[](const Session& session) { return session.login() == CKR_OK ? CKR_OK : session.login(); }, CKR_OK},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(&row - rows);
+        EidModule module(with(&EidProfile::userPin, ""));
+        const Session session = module.open();
+        changeElsewhere(module.card(), kUser, kUserPin, kUserPin);
+        EXPECT_EQ(row.code, row.call(session));
+        EXPECT_EQ(3, triesOf(module.card(), kUser));
+    }
+}

@@ -163,3 +163,14 @@ TEST(Login, LogsNoPin)
     for (const char* secret : {"97531864", "39 37 35 33", "39373533"})
         EXPECT_EQ(std::string::npos, text.find(secret)) << secret;
 }
+
+TEST(Login, TakesASessionPinWhicheverFeatureOffersIt)
+{
+    for (const uint8_t features : {0x22, 0x24}) {
+        EidModule module(withSettings("SessionPinP11=0"));
+        module.card().forgeInformation(kFeatures, {0, features, 0, 0, 0, 5});
+        module.insertCard();
+        const Bytes sessionPin = makeSessionPin(module.card(), kUser, kUserPin);
+        EXPECT_EQ(CKR_OK, module.open().loginWith(CKU_CUSTOM_USER_SESSION_PIN, sessionPin));
+    }
+}
