@@ -102,3 +102,14 @@ inline CK_RV initToken(const char* pin)
     Bytes value = bytesOf(pin != nullptr ? pin : ""), label(32, ' ');
     return C_InitToken(EidModule::kSlot, value.data(), value.size(), label.data());
 }
+
+// Calls that leave all their PINs to the dialog or the PIN pad, for tables.
+using Call = std::function<CK_RV(EidModule&)>;
+
+inline Call askingLogin(CK_USER_TYPE userType)
+{
+    return [=](EidModule& module) { return module.open().login(userType, nullptr); };
+}
+inline CK_RV askingInitToken(EidModule&) { return initToken(nullptr); }
+inline CK_RV askingInitPin(EidModule& module) { return module.open().initPin(nullptr); }
+inline CK_RV askingSetPin(EidModule& module) { return module.open().setPin(nullptr, nullptr); }

@@ -65,13 +65,6 @@ TEST_F(Dialogs, KnowCzechInTheSettingsOnlyAsCz)
 
 TEST_F(Dialogs, AskForWhatEachOperationNeeds)
 {
-    using Call = std::function<CK_RV(EidModule&)>;
-    const auto login = [](CK_USER_TYPE type) -> Call {
-        return [=](EidModule& module) { return module.open().login(type, nullptr); };
-    };
-    const Call init = [](EidModule&) { return initToken(nullptr); };
-    const Call initPin = [](EidModule& module) { return module.open().initPin(nullptr); };
-    const Call setPin = [](EidModule& module) { return module.open().setPin(nullptr, nullptr); };
     const Call loginAndUnblock = [](EidModule& module) {
         const Session session = module.open();
         EXPECT_EQ(CKR_OK, session.login(CKU_SO, nullptr));
@@ -88,18 +81,18 @@ TEST_F(Dialogs, AskForWhatEachOperationNeeds)
         const char* limits;
         const char* pins; // the user's and the administrator's afterwards
     } rows[] = {
-        {usual, login(CKU_CUSTOM_EMULATE_USER), "pin=1234", UI_PIN_PP_OP_VERIFY | kPin, "4-8/3", "1234 12345678"},
+        {usual, askingLogin(CKU_CUSTOM_EMULATE_USER), "pin=1234", UI_PIN_PP_OP_VERIFY | kPin, "4-8/3", "1234 12345678"},
         {usual, loginAndUnblock, "pin=12345678", UI_PIN_PP_OP_VERIFY | kPuk, "6-12/2", "2468 12345678"},
-        {usual, init, "pin=12345678", UI_PIN_PP_OP_VERIFY | kPuk, "6-12/2", "1234 12345678"},
-        {usual, setPin, "new=2468 pin=1234", UI_PIN_PP_OP_CHANGE | kPin, "4-8/3 4-8", "2468 12345678"},
-        {usual, login(CKU_CUSTOM_DLG_PUK_CHANGE), "new=864286 pin=12345678", UI_PIN_PP_OP_CHANGE | kPuk, "6-12/2 6-12",
-         "1234 864286"},
-        {usual, login(CKU_CUSTOM_DLG_PIN_UNBLOCK), "new=2468 pin=12345678", UI_PIN_PP_OP_UNBLOCK | kPin, "6-12/2 4-8",
-         "2468 12345678"},
-        {noPin, initPin, "new=2468 pin=", UI_PIN_PP_OP_INITIALIZE | kPin, " 4-8", "2468 12345678"},
-        {noPin, setPin, "new=2468 pin=", UI_PIN_PP_OP_INITIALIZE | kPin, " 4-8", "2468 12345678"},
-        {with(&EidProfile::recyclable, true), init, "new=864286 pin=", UI_PIN_PP_OP_INITIALIZE | kPuk, " 6-12",
-         " 864286"},
+        {usual, askingInitToken, "pin=12345678", UI_PIN_PP_OP_VERIFY | kPuk, "6-12/2", "1234 12345678"},
+        {usual, askingSetPin, "new=2468 pin=1234", UI_PIN_PP_OP_CHANGE | kPin, "4-8/3 4-8", "2468 12345678"},
+        {usual, askingLogin(CKU_CUSTOM_DLG_PUK_CHANGE), "new=864286 pin=12345678", UI_PIN_PP_OP_CHANGE | kPuk,
+         "6-12/2 6-12", "1234 864286"},
+        {usual, askingLogin(CKU_CUSTOM_DLG_PIN_UNBLOCK), "new=2468 pin=12345678", UI_PIN_PP_OP_UNBLOCK | kPin,
+         "6-12/2 4-8", "2468 12345678"},
+        {noPin, askingInitPin, "new=2468 pin=", UI_PIN_PP_OP_INITIALIZE | kPin, " 4-8", "2468 12345678"},
+        {noPin, askingSetPin, "new=2468 pin=", UI_PIN_PP_OP_INITIALIZE | kPin, " 4-8", "2468 12345678"},
+        {with(&EidProfile::recyclable, true), askingInitToken, "new=864286 pin=", UI_PIN_PP_OP_INITIALIZE | kPuk,
+         " 6-12", " 864286"},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(&row - rows);

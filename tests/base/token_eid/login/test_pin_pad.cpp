@@ -32,13 +32,6 @@ Bytes fromHex(std::string text, size_t paddingLength)
 
 TEST_F(PinPadEntry, GetsTheExactStructureAndDoesItsWork)
 {
-    using Call = std::function<CK_RV(EidModule&)>;
-    const auto login = [](CK_USER_TYPE type) -> Call {
-        return [=](EidModule& module) { return module.open().login(type, nullptr); };
-    };
-    const Call init = [](EidModule&) { return initToken(nullptr); };
-    const Call initPin = [](EidModule& module) { return module.open().initPin(nullptr); };
-    const Call setPin = [](EidModule& module) { return module.open().setPin(nullptr, nullptr); };
     const struct
     {
         EidSetup setup;
@@ -47,25 +40,25 @@ TEST_F(PinPadEntry, GetsTheExactStructureAndDoesItsWork)
         Bytes structure;
         const char* pins; // the user's and the administrator's afterwards
     } rows[] = {
-        {withSettings("Language=DE"), login(CKU_USER), "1234E",
+        {withSettings("Language=DE"), askingLogin(CKU_USER), "1234E",
          fromHex("2828 82 0F 00 0804 02 01 0704 00 000000 14000000 B02060000F", 15), "1234 12345678"},
-        {withSettings("DlgTout=300000"), init, "12345678E",
+        {withSettings("DlgTout=300000"), askingInitToken, "12345678E",
          fromHex("2C2C 82 0F 00 0C06 02 01 0504 00 000000 14000000 B02061000F", 15), "1234 12345678"},
         {{},
-         setPin,
+         askingSetPin,
          "1234E2468E2468E",
          fromHex("2828 92 0F 00 000F 0804 03 02 03 0504 000102 000000 25000000 B024000020 0F03", 30),
          "2468 12345678"},
         {{},
-         login(CKU_CUSTOM_DLG_PUK_CHANGE),
+         askingLogin(CKU_CUSTOM_DLG_PUK_CHANGE),
          "12345678E864286E864286E",
          fromHex("2828 92 0F 00 000F 0C06 03 02 03 0504 000102 000000 25000000 B024010120 0F03", 30),
          "1234 864286"},
-        {with(&EidProfile::userTries, 0), login(CKU_CUSTOM_DLG_PIN_UNBLOCK), "12345678E2468E2468E",
+        {with(&EidProfile::userTries, 0), askingLogin(CKU_CUSTOM_DLG_PIN_UNBLOCK), "12345678E2468E2468E",
          fromHex("2828 92 0F 00 000F 0804 03 02 03 0504 000102 000000 25000000 B024010020 8F03", 30), "2468 12345678"},
-        {with(&EidProfile::userPin, ""), initPin, "2468E2468E",
+        {with(&EidProfile::userPin, ""), askingInitPin, "2468E2468E",
          fromHex("2828 92 08 00 0F0F 0804 01 02 02 0504 010200 000000 25000000 B024000020 8F03", 30), "2468 12345678"},
-        {with(&EidProfile::recyclable, true), init, "864286E864286E",
+        {with(&EidProfile::recyclable, true), askingInitToken, "864286E864286E",
          fromHex("2828 92 0C 00 0F0F 0C06 01 02 02 0504 010200 000000 25000000 B024010120 8F03", 30), " 864286"},
     };
     for (const auto& row : rows) {
