@@ -33,7 +33,7 @@ void CObjectStore::destroyContainerMember(CP11Object& object, EEmptyContainer em
     logContainerType(container ? container->GetType() : kNoContainerType);
     LogPrint(LOG_INFO, "Container number : %d\n", container ? container->GetIndex() : kNoContainerIndex);
     if (container == nullptr)
-        return m_containers.hideDetachedKey(object);
+        return destroyDetachedKey(object);
 
     CKeyContainer* paired = m_containers.findPairedContainer(*container);
     m_containers.requireSameKeyOnCard(*container);
@@ -44,9 +44,26 @@ void CObjectStore::destroyContainerMember(CP11Object& object, EEmptyContainer em
     if (objectClass == CKO_PRIVATE_KEY)
         m_containers.detachPublicKey(*container);
 
-    if (empty == EEmptyContainer::Keep || HasVisibleMember(*container, paired))
-        return;
-    m_containers.destroyTokenContainer(*container);
+    if (empty == EEmptyContainer::Remove && !HasVisibleMember(*container, paired))
+        destroyContainers(*container, paired);
+}
+
+void CObjectStore::destroyDetachedKey(CP11Object& publicKey)
+{
+    // The container has outlived its private key by a failure. With this key hidden too, nobody could ever remove it.
+    if (CKeyContainer* container = m_containers.findFormerContainer(publicKey)) {
+        CKeyContainer* paired = m_containers.findPairedContainer(*container);
+        if (!HasVisibleMember(*container, paired)) {
+            m_containers.requireSameKeyOnCard(*container);
+            destroyContainers(*container, paired);
+        }
+    }
+    m_containers.hideDetachedKey(publicKey);
+}
+
+void CObjectStore::destroyContainers(CKeyContainer& container, CKeyContainer* paired)
+{
+    m_containers.destroyTokenContainer(container);
     if (paired != nullptr)
         m_containers.removeContainer(*paired);
 }

@@ -92,6 +92,9 @@ private:
 
     void destroyTokenObject(CP11Object& object, EEmptyContainer empty = EEmptyContainer::Remove);
     void destroyContainerMember(CP11Object& object, EEmptyContainer empty);
+    void destroyDetachedKey(CP11Object& publicKey);
+    /// Both entries of one container of the card; `paired` may be null.
+    void destroyContainers(CKeyContainer& container, CKeyContainer* paired);
 
     CP11CardToken& m_token;
     CCardAccess& m_card;

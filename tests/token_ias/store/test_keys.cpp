@@ -284,6 +284,25 @@ TEST(StoredKeys, APublicKeyThatIsDestroyedFirstStaysAwayWhenItsFileIsWrittenAgai
     expectSameAfterRestart(module, session);
 }
 
+TEST(StoredKeys, ThePublicKeyTakesAlongAContainerThatAFailureHasLeft)
+{
+    TestModule module(withKeys());
+    const Session first = module.openAsUser();
+    ASSERT_EQ(CKR_OK, first.destroy(first.findOne(CKO_CERTIFICATE, kRsaKey)));
+    const auto destroyAll = [](const Session& session) {
+        for (const CK_OBJECT_HANDLE key : session.find({{CKA_LABEL, kRsaKey}}))
+            (void)session.destroy(key);
+    };
+    const auto destroyPrivateKey = [](const Session& s) { return s.destroy(s.findOne(CKO_PRIVATE_KEY, kRsaKey)); };
+    sweep(module, CardFault::Status, kAnyIns, destroyPrivateKey, [&](const Session& session, CK_RV) {
+        destroyAll(session);
+        reinsert(module);
+        const Session next = module.openAsUser();
+        // Besides the two other keys: one that is still on the card must be shown, so that it can be destroyed.
+        EXPECT_EQ(CardFiles(module).countKeys() > 2, next.find({{CKA_CLASS, CKO_PUBLIC_KEY}}).size() > 2);
+    });
+}
+
 TEST(StoredKeys, AKeyThatComesAgainCostsNoCertificate)
 {
     for (const TestKey& key : {TestKey::rsa(1), TestKey::newEc()}) {
