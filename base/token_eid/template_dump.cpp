@@ -1,5 +1,6 @@
 // An application's template in the trace log.
 
+#include "base/token_eid/eid_dialect.h"
 #include "base/token_eid/token_eid.h"
 #include "pkcs11/objects/attribute_dump.h"
 #include "pkcs11/objects/template.h"
@@ -42,11 +43,11 @@ void DumpValue(const CK_ATTRIBUTE& entry)
 
 void CP11Token_eiD::logTemplate(const CK_ATTRIBUTE* attributes, CK_ULONG count) const
 {
-    if (attributes == nullptr)
-        return;
-    for (const CK_ATTRIBUTE* entry = attributes; entry != attributes + count; ++entry) {
-        LogPrint(LOG_INFO, "%s : \n", OrNothing(GetCkaName(entry->type)));
-        const CLogIndent indent;
-        DumpValue(*entry);
-    }
+    CMethodFrame(kEidDialect, "dumpTemplate", attributes, count).Run([&] {
+        for (CK_ULONG i = 0; attributes != nullptr && i < count; ++i) {
+            LogPrint(LOG_INFO, "%s : \n", OrNothing(GetCkaName(attributes[i].type)));
+            const CLogIndent indent;
+            DumpValue(attributes[i]);
+        }
+    });
 }

@@ -71,6 +71,9 @@ public:
     void SeedRandom(CK_SESSION_HANDLE hSession, CK_BYTE_PTR pSeed, CK_ULONG ulSeedLen) override;
     void GenerateRandom(CK_SESSION_HANDLE hSession, CK_BYTE_PTR RandomData, CK_ULONG ulRandomLen) override;
 
+    /// A hook for notifications that only writes its lines to the log. The module itself never calls it.
+    void notify_init();
+
 private:
     CK_RV mapFailure(CK_RV code) override { return m_card.isCardRemoved(code) ? CKR_DEVICE_REMOVED : code; }
     void getVendorAttribute(CP11Session& session, CP11Object* object, CK_ATTRIBUTE& attribute) override;

@@ -67,3 +67,8 @@ void CP11Token_eiD::GenerateRandom(CK_SESSION_HANDLE hSession, CK_BYTE_PTR Rando
     };
     runOperation(__func__, work, hSession, RandomData, ulRandomLen);
 }
+
+void CP11Token_eiD::notify_init()
+{
+    CMethodFrame(kEidDialect, __func__).Run([] {});
+}

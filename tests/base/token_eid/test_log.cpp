@@ -98,7 +98,7 @@ TEST(EidLog, ShowsATemplateBeforeItIsChecked)
     const TraceLog log;
     CK_OBJECT_HANDLE object = 0;
     EXPECT_NE(CKR_OK, C_CreateObject(session, entries, std::size(entries), &object));
-    EXPECT_THAT(messagesOf(log), HasSubstr("*** Object template ***\n"
+    EXPECT_THAT(messagesOf(log), HasSubstr("*** Object template ***\nCP11Token_eiD::dumpTemplate(P,0x00000008)\n"
                                            "CKA_CLASS : \nCKO_SECRET_KEY\n"
                                            "CKA_KEY_TYPE : \n(null)\n"
                                            "CKA_VALUE_LEN : \n0x00007777\n"
