@@ -33,7 +33,7 @@ CK_USER_TYPE CP11Token_eiD::getLoggedInType()
     const uint32_t role = m_loginState.GetRole();
     const uint32_t adminRole = m_card.FindAdminRole();
     if (role == BK_MD_ROLE_NONE)
-        return kNoUserType;
+        return m_loginState.IsEmulated() ? CKU_USER : kNoUserType;
     return adminRole != BK_MD_ROLE_NONE && (role & adminRole) == adminRole ? CKU_SO : CKU_USER;
 }
 

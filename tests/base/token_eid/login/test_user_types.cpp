@@ -90,6 +90,21 @@ TEST(UserTypes, AnEmulatedUserSeesKeysButCannotUseThem)
     }
 }
 
+TEST(UserTypes, ASessionOpenedUnderAnEmulatedLoginSharesItAndCanEndIt)
+{
+    EidModule module(withKey());
+    const Session first = module.open();
+    ASSERT_EQ(CKR_OK, first.login(CKU_CUSTOM_EMULATE_USER, "1"));
+    EXPECT_EQ(CKS_RO_USER_FUNCTIONS, module.open(kReadOnly).state());
+    const Session later = module.open();
+    EXPECT_EQ(CKS_RW_USER_FUNCTIONS, later.state());
+
+    ASSERT_EQ(CKR_OK, first.close());
+    EXPECT_EQ(CKR_OK, later.logout());
+    EXPECT_TRUE(later.find({{CKA_CLASS, CKO_PRIVATE_KEY}}).empty());
+    EXPECT_EQ(CKR_OK, later.login());
+}
+
 TEST(UserTypes, TheOfficersSessionPinLogsInButUnblocksNothing)
 {
     EidModule module;
