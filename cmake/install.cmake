@@ -27,6 +27,7 @@ function(talvo_install_edition module)
       DESTINATION ${CMAKE_INSTALL_LIBDIR}/locale/${language}/LC_MESSAGES RENAME ${module}.mo)
   endforeach()
   talvo_install_settings(${EDITION_SETTINGS})
+  talvo_install_step(talvo_drop_debug_information lib${module}.so ${module})
   talvo_install_step(talvo_sign lib${module}.so ${module})
 
   # This target builds all that installing needs, and no tests.

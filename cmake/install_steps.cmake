@@ -15,6 +15,17 @@ function(talvo_put_settings sample)
   endif()
 endfunction()
 
+# The proxy hashes each card module at every start of a program, and a module does so with its PIN program. Debugging
+# information would make them ten times as large; it stays in the build folder.
+function(talvo_drop_debug_information)
+  foreach(name ${ARGN})
+    set(file "$ENV{DESTDIR}${talvo_modules}/${name}")
+    if(NOT IS_SYMLINK "${file}")
+      execute_process(COMMAND [[@CMAKE_STRIP@]] --strip-debug "${file}" COMMAND_ERROR_IS_FATAL ANY)
+    endif()
+  endforeach()
+endfunction()
+
 # Signs the files as they were installed, because installing may strip them. Without the private key it notes the
 # commands for talvo_tell_the_rest.
 function(talvo_sign)

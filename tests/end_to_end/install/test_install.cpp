@@ -4,6 +4,7 @@
 #include "tests/card/pcsc_service.h"
 #include "tests/support/installation.h"
 #include "tests/support/loaded_module.h"
+#include "tests/support/read_command.h"
 #include "token/pin_program.h"
 
 namespace {
@@ -38,6 +39,14 @@ TEST(Installation, ShowsTheCardThroughTheProxyAndHasItsPinDialogReady)
     EXPECT_EQ(CKR_OK, proxy->C_Finalize(nullptr));
 
     ExpectPinProgramOf("talvokcm");
+}
+
+TEST(Installation, LeavesOutTheDebuggingInformationThatTheProxyWouldHashAtEveryStart)
+{
+    const CInstallation installation;
+    const std::string sections = ReadCommand("readelf --sections --wide /usr/local/lib/libtalvokcm11.so");
+    EXPECT_NE(std::string::npos, sections.find(".symtab"));
+    EXPECT_EQ(std::string::npos, sections.find(".debug_info"));
 }
 
 TEST(Installation, HasTheOlderModuleWithItsReadersAndItsPinDialog)
