@@ -126,7 +126,7 @@ protected:
 
     const Operation& m_operation = GetParam();
     const std::string m_oldPin = m_operation.changed != 0 ? kPins.at(m_operation.changed) : "";
-    const ScriptedHolder m_holder;
+    const ScriptedHolder m_holder{};
     const ModuleSetup m_setup =
         withKeys(m_operation.setup.pinPad == PinPadMode::None ? m_holder.at(m_operation.setup) : m_operation.setup);
     TestModule m_module{m_setup};
