@@ -71,6 +71,13 @@ bool HasChecksum(const CCardBuffer& data, uint8_t checksum)
     return GetChecksum(data.GetData(), data.GetLength()) == checksum;
 }
 
+bool IsStreamOf(const BKMD_CARD_DATA& card, const CCardBuffer& stream, const CCardBuffer& data)
+{
+    CCardBuffer again;
+    return Compress(card, data.GetData(), data.GetLength(), again) == 0 &&
+           std::equal(stream.begin(), stream.end(), again.begin(), again.end());
+}
+
 } // namespace
 
 uint8_t GetChecksum(const uint8_t* data, size_t length)
@@ -103,16 +110,19 @@ BKMD_RESULT UnpackFile(const BKMD_CARD_DATA& card, bool compressed, uint64_t unc
     bytes.Truncate(bytes.GetLength() - 1);
 
     if (compressed) {
+        // A write that was interrupted leaves zeros at the end, also in the place of the checksum. They expand to
+        // something, which has that checksum once in 256 times.
+        const bool mayBeUnfinished = checksum == 0 && bytes.end()[-1] == 0;
         CCardBuffer data;
         const BKMD_RESULT result = Expand(card, bytes, uncompressedLength, data);
         if (result == SCARD_E_NO_MEMORY)
             return result;
-        if (result == 0 && HasChecksum(data, checksum)) {
+        if (result == 0 && HasChecksum(data, checksum) && (!mayBeUnfinished || IsStreamOf(card, bytes, data))) {
             bytes = std::move(data);
             return 0;
         }
         // Plain bytes may expand to the right length by chance, but then they have that length themselves.
-        if (result == 0 && bytes.GetLength() != uncompressedLength)
+        if ((result == 0 || mayBeUnfinished) && bytes.GetLength() != uncompressedLength)
             return SCARD_E_UNEXPECTED;
     }
     return HasChecksum(bytes, checksum) ? 0 : SCARD_E_UNEXPECTED;
