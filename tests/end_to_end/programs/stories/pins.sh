@@ -2,6 +2,8 @@
 # shellcheck shell=bash disable=SC2154
 
 logs_in() { GNUTLS_PIN=$1 card_tool --login --test-sign "$token_uri;object=key"; }
+# OpenSSL meets the blocked PIN: with the address sanitizer preloaded, p11tool hangs at its exit after that error.
+signs_with() { openssl dgst -engine pkcs11 -keyform engine -sign "$(pin=$1 key_uri key)" letter.txt; }
 
 make_key key "${key_kinds[-1]}"
 make_nss_database
@@ -12,11 +14,11 @@ modutil -dbdir sql:nss -changepw "$token" -pwfile pin.txt -newpwfile new-pin.txt
 logs_in 24680
 
 step "Three wrong PINs block it"
-wrong="Wrong PIN has been provided"
-for refusal in "$wrong" "$wrong" "${last_refusal:-$wrong}"; do
-  refuses "$refusal" logs_in "$pin"
+for _ in 1 2; do
+  refuses "Wrong PIN has been provided" logs_in "$pin"
 done
-refuses "PIN locked" openssl dgst -engine pkcs11 -keyform engine -sign "$(pin=24680 key_uri key)" letter.txt
+refuses "${last_refusal:-PIN incorrect}" signs_with "$pin"
+refuses "PIN locked" signs_with 24680
 
 step "p11tool unblocks it with the PUK"
 GNUTLS_SO_PIN=$puk GNUTLS_PIN=13579 card_tool --initialize-pin "$token_uri"
