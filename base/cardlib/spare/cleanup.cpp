@@ -39,8 +39,8 @@ BKMD_RESULT DeleteEachContainer(BKMD_CARD_DATA& card)
 {
     if (BKMD_RESULT result = BKMD_GetInfo(card, &card.info, BK_MD_INFO_TYPE_CONTAINERS))
         return result;
-    for (uint8_t index = 0; index < card.info.containerCount; ++index) {
-        const BKMD_RESULT result = BKMD_DeleteContainer(card, index);
+    for (uint64_t index = 0; index < card.info.containerCount; ++index) {
+        const BKMD_RESULT result = BKMD_DeleteContainer(card, static_cast<uint8_t>(index));
         if (result != 0 && !IsKeyAbsent(result))
             return result;
     }

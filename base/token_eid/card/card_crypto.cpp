@@ -14,6 +14,7 @@ constexpr char kStaticKeyLabel[] = "MK";
 
 CCardCrypto::CCardCrypto(BKMD_CARD_DATA& card) : m_card(card) { openCrypto(); }
 
+// NOLINTNEXTLINE(bugprone-exception-escape): the log frame only passes exceptions on, and wiping throws none.
 CCardCrypto::~CCardCrypto()
 {
     if (m_hasSession)

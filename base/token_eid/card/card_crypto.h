@@ -12,7 +12,7 @@ class CCardCrypto
 public:
     /// CKR_GENERAL_ERROR when the provider can't be made.
     explicit CCardCrypto(BKMD_CARD_DATA& card);
-    ~CCardCrypto();
+    ~CCardCrypto(); // NOLINT(bugprone-exception-escape): see its definition
 
     CCardCrypto(const CCardCrypto&) = delete;
     CCardCrypto& operator=(const CCardCrypto&) = delete;
