@@ -1,8 +1,8 @@
 /// The card object from its creation to its release, and the selection of its applet.
+#include "common/edition.h"
 #include "common/log/log.h"
 #include "common/tlv/tlv.h"
 #include "deployment_keys.h"
-#include "editions/edition.h"
 #include "ias/transport/aes_provider.h"
 #include "md/card_wrapper.h"
 #include "md/refusal.h"

@@ -1,7 +1,7 @@
 /// Collects the evidence that a key pair was generated inside the card.
+#include "common/edition.h"
 #include "common/log/log.h"
 #include "deployment_keys.h"
-#include "editions/edition.h"
 #include "ias/card/auth_asym.h"
 #include "ias/card/root_files.h"
 #include "md/card_wrapper.h"

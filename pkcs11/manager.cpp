@@ -1,9 +1,9 @@
 #include "pkcs11/manager.h"
 
 #include "common/configurator.h"
+#include "common/edition.h"
 #include "common/linux/process_info.h"
 #include "common/threads/no_cancel.h"
-#include "editions/edition.h"
 #include "pkcs11/api/init_args.h"
 #include "pkcs11/api/log_frame.h"
 #include "pkcs11/api/padded_text.h"

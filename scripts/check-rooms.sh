@@ -3,8 +3,8 @@
 set -euo pipefail
 cd "${1:-$(dirname "$0")/..}"
 
-# Each room, and whose headers it may include besides its own. editions/edition.h and the generated deployment_keys.h lie
-# below all rooms. The tests may include everything.
+# Each room, and whose headers it may include besides its own. The generated deployment_keys.h lies below all rooms. The
+# tests may include everything.
 rooms='
 common
 crypto         common
@@ -33,7 +33,7 @@ grep -rnE --include='*.h' --include='*.cpp' --include='*.def' --exclude-dir=buil
     {
       split($0, place, ":"); split(place[1], folders, "/"); split($0, quoted, "\"")
       room = folders[1]; header = quoted[2]
-      if (header == "editions/edition.h" || header == "deployment_keys.h")
+      if (header == "deployment_keys.h")
         next
       for (i = split(allowed[room], words, " "); i > 0; --i)
         if (index(header, words[i] "/") == 1 && header !~ /\.\./)

@@ -2,9 +2,9 @@
 #pragma once
 
 #include "pkcs11/slots/token.h"
-#include "token/mechanisms.h"
 #include "token/method_frame.h"
-#include "token/vendor_constants.h"
+#include "token/operations/mechanisms.h"
+#include "token/vendor/vendor_constants.h"
 
 #include <functional>
 #include <vector>

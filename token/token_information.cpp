@@ -1,9 +1,9 @@
 #include "token/token_information.h"
 
-#include "editions/edition.h"
+#include "common/edition.h"
 #include "pkcs11/slots/token.h"
-#include "token/hw_feature_object.h"
 #include "token/require.h"
+#include "token/vendor/hw_feature_object.h"
 
 #include <string>
 

@@ -2,10 +2,10 @@
 
 #include "common/bytes/blob.h"
 #include "common/configurator.h"
+#include "common/edition.h"
 #include "common/log/log.h"
-#include "editions/edition.h"
 #include "pkcs11/slots/token.h"
-#include "token/pin_settings.h"
+#include "token/pins/pin_settings.h"
 
 namespace {
 

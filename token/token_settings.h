@@ -1,7 +1,7 @@
 /// The settings that the tokens of all cards read from the configuration files when a card is inserted.
 #pragma once
 
-#include "token/vendor_constants.h"
+#include "token/vendor/vendor_constants.h"
 
 #include <cstdint>
 #include <optional>

@@ -1,7 +1,7 @@
 /// The object filler of the IAS token, which knows EC keys too.
 #pragma once
 
-#include "token/object_filler.h"
+#include "token/objects/object_filler.h"
 #include "token_ias/ias_dialect.h"
 
 class CIasObjectFiller final : public CObjectFiller

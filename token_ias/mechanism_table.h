@@ -1,7 +1,7 @@
 /// The mechanisms that the IAS card takes part in.
 #pragma once
 
-#include "token/mechanisms.h"
+#include "token/operations/mechanisms.h"
 
 #include <vector>
 

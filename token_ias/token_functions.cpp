@@ -1,6 +1,6 @@
 // The small functions of the IAS token: those that it passes to a part, those that need none, and its refusals.
 
-#include "token/random_bytes.h"
+#include "token/operations/random_bytes.h"
 #include "token/require.h"
 #include "token_ias/card/applet_version.h"
 #include "token_ias/ias_dialect.h"

@@ -2,7 +2,7 @@
 
 #include "token_ias/token_ias.h"
 
-#include "editions/edition.h"
+#include "common/edition.h"
 #include "token/token_information.h"
 #include "token_ias/ias_dialect.h"
 #include "token_ias/mechanism_table.h"

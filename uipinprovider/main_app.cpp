@@ -1,7 +1,7 @@
 #include "uipinprovider/main_app.h"
 
+#include "common/edition.h"
 #include "common/log/log.h"
-#include "editions/edition.h"
 #include "uipinprovider/comm_ui_pin_manager.h"
 #include "uipinprovider/generation.h"
 #include "uipinprovider/pin_dialog.h"

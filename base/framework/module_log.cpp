@@ -3,9 +3,9 @@
 #include "base/ground/trace_log.h"
 #include "base/ground/trace_sink.h"
 #include "common/configurator.h"
+#include "common/edition.h"
 #include "common/linux/process_info.h"
 #include "common/log/log_from_config.h"
-#include "editions/edition.h"
 
 using namespace linux_log;
 

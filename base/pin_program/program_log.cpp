@@ -2,7 +2,7 @@
 
 #include "base/ground/trace_sink.h"
 #include "common/configurator.h"
-#include "editions/edition.h"
+#include "common/edition.h"
 
 void OpenProgramLog()
 {

@@ -9,7 +9,7 @@
 #include "base/token_eid/login/login_state.h"
 #include "base/token_eid/store/object_store.h"
 #include "token/card_token.h"
-#include "token/object_filler.h"
+#include "token/objects/object_filler.h"
 
 class CCleanUp;
 

@@ -3,7 +3,7 @@
 #include "base/token_eid/eid_dialect.h"
 #include "base/token_eid/token_eid.h"
 #include "base/token_eid/vendor/vendor_attributes.h"
-#include "token/random_bytes.h"
+#include "token/operations/random_bytes.h"
 #include "token/require.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "editions/edition.h"
+#include "common/edition.h"
 
 const edition_identity kEdition = {
     "talvokscm11",

@@ -6,7 +6,7 @@
 ///   not authenticated     any        stays                is checked, or set when default  stays
 #include "editions/lx/pin_setting.h"
 #include "token/card_token.h"
-#include "token/dialog_result.h"
+#include "token/pins/dialog_result.h"
 #include "token/require.h"
 #include "token/session_rules.h"
 #include "token_ias/admin/token_initialisation.h"

@@ -3,7 +3,7 @@
 
 #include "md/card_wrapper.h"
 #include "token/require.h"
-#include "token/vendor_constants.h"
+#include "token/vendor/vendor_constants.h"
 
 std::optional<login_kind> resolveFurtherUserType(CMDWrapper& wrapper, CK_USER_TYPE userType, const CSecureBytes& pin)
 {

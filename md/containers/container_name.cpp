@@ -1,7 +1,7 @@
 /// The name of a new key container.
+#include "common/edition.h"
 #include "common/log/log.h"
 #include "crypto/digest.h"
-#include "editions/edition.h"
 #include "md/card_wrapper.h"
 
 #include <string>

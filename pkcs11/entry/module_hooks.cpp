@@ -1,8 +1,8 @@
 // What happens when the module is loaded and unloaded.
 
+#include "common/edition.h"
 #include "common/linux/process_info.h"
 #include "common/log/log.h"
-#include "editions/edition.h"
 #include "pkcs11/api/module_call.h"
 #include "pkcs11/entry/module_globals.h"
 #include "pkcs11/module_log.h"

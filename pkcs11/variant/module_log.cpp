@@ -1,7 +1,7 @@
 #include "pkcs11/module_log.h"
 
+#include "common/edition.h"
 #include "common/log/module_logger.h"
-#include "editions/edition.h"
 
 void OpenModuleLog() { AttachModuleLogger(kEdition.configPath, kEdition.moduleName, kEdition.moduleVersion); }
 

@@ -1,7 +1,7 @@
 #include "tests/token/cardless_token.h"
 
-#include "token/hw_feature_object.h"
 #include "token/objects/object_classes.h"
+#include "token/vendor/hw_feature_object.h"
 #include "token_ias/mechanism_table.h"
 
 #include <algorithm>

@@ -5,9 +5,9 @@
 #include "pkcs11/slots/session.h"
 #include "tests/pkcs11/object_helpers.h"
 #include "tests/token/templates.h"
-#include "token/card_keys.h"
 #include "token/card_token.h"
-#include "token/object_filler.h"
+#include "token/objects/object_filler.h"
+#include "token/operations/card_keys.h"
 #include "token/token_store.h"
 #include "token_ias/ias_dialect.h"
 

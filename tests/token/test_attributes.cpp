@@ -2,7 +2,7 @@
 
 #include "pkcs11/objects/key_object.h"
 #include "tests/token/cardless_token.h"
-#include "token/hw_feature_object.h"
+#include "token/vendor/hw_feature_object.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include "deployment_keys.h"
 #include "tests/common/temporary_folder.h"
 #include "tests/pkcs11/recording_log.h"
-#include "token/pin_program.h"
-#include "token/pin_settings.h"
+#include "token/pins/pin_program.h"
+#include "token/pins/pin_settings.h"
 
 #include <functional>
 #include <gmock/gmock.h>

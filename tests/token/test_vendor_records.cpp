@@ -1,7 +1,7 @@
 /// The record of a container, in the cases that no card of ours brings about.
 #include "pkcs11/objects/container.h"
 #include "pkcs11/objects/rsa_key_object.h"
-#include "token/vendor_records.h"
+#include "token/vendor/vendor_records.h"
 
 #include <gtest/gtest.h>
 

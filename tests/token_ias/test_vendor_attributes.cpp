@@ -2,7 +2,7 @@
 #include "pkcs11/objects/key_object.h"
 #include "tests/pkcs11/recording_log.h"
 #include "tests/token_ias/fixture/test_module.h"
-#include "token/hw_feature_object.h"
+#include "token/vendor/hw_feature_object.h"
 
 #include <gmock/gmock.h>
 

@@ -4,7 +4,7 @@
 #include "common/bytes/byte_block.h"
 #include "crypto/certificates/x509.h"
 #include "token/containers/key_container.h"
-#include "token/object_shelf.h"
+#include "token/objects/object_shelf.h"
 
 #include <functional>
 

@@ -2,8 +2,8 @@
 
 #include "pkcs11/objects/secret_key_types.h"
 #include "token/error_lines.h"
-#include "token/object_filler.h"
 #include "token/objects/object_classes.h"
+#include "token/objects/object_filler.h"
 #include "token/objects/object_rules.h"
 #include "token/require.h"
 #include "token/token_store.h"

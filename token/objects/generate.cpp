@@ -2,9 +2,9 @@
 
 #include "pkcs11/objects/secret_key_types.h"
 #include "token/error_lines.h"
-#include "token/mechanism_checks.h"
 #include "token/objects/object_classes.h"
 #include "token/objects/object_rules.h"
+#include "token/operations/mechanism_checks.h"
 #include "token/require.h"
 #include "token/token_store.h"
 

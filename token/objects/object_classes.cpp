@@ -5,8 +5,8 @@
 #include "pkcs11/objects/data_object.h"
 #include "pkcs11/objects/ecc_key_object.h"
 #include "pkcs11/objects/rsa_key_object.h"
-#include "token/hw_feature_object.h"
-#include "token/mechanisms.h"
+#include "token/operations/mechanisms.h"
+#include "token/vendor/hw_feature_object.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 
 #include "crypto/keys/rsa_key.h"
 #include "pkcs11/objects/secret_key_types.h"
-#include "token/card_keys.h"
 #include "token/error_lines.h"
+#include "token/operations/card_keys.h"
 #include "token/operations/operation_rules.h"
 #include "token/operations/padding_parameters.h"
 #include "token/require.h"

@@ -4,7 +4,7 @@
 #include "crypto/keys/key_asymetric.h"
 #include "crypto/keys/key_symetric.h"
 #include "pkcs11/slots/session.h"
-#include "token/mechanism_checks.h"
+#include "token/operations/mechanism_checks.h"
 
 /// All in which encryption and decryption differ, but for the step of an RSA key.
 struct cipher_direction

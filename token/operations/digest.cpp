@@ -1,7 +1,7 @@
 // Message digests, all in software.
 
 #include "token/error_lines.h"
-#include "token/mechanism_checks.h"
+#include "token/operations/mechanism_checks.h"
 #include "token/operations/operation_rules.h"
 #include "token/require.h"
 

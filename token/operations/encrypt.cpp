@@ -1,6 +1,6 @@
 // Encryption and decryption: RSA in one part, secret keys in one or several.
 
-#include "token/card_keys.h"
+#include "token/operations/card_keys.h"
 #include "token/operations/cipher_context.h"
 #include "token/operations/operation_rules.h"
 #include "token/require.h"

@@ -1,6 +1,6 @@
 // Signing. These four functions leave the signature PIN alone: the signature needs it.
 
-#include "token/card_keys.h"
+#include "token/operations/card_keys.h"
 #include "token/operations/operation_rules.h"
 #include "token/operations/signature_context.h"
 #include "token/require.h"

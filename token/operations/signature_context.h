@@ -3,7 +3,7 @@
 
 #include "crypto/keys/key_asymetric.h"
 #include "pkcs11/slots/session.h"
-#include "token/mechanism_checks.h"
+#include "token/operations/mechanism_checks.h"
 
 /// All in which the starts of signing and verification differ.
 struct signature_direction

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "crypto/certificates/cert_attribute_store.h"
-#include "token/object_shelf.h"
+#include "token/objects/object_shelf.h"
 
 class CObjectFiller;
 class CP11CardToken;

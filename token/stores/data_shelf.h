@@ -1,8 +1,8 @@
 /// A token's data objects, each of which is one file of the card, and the numbers of those files.
 #pragma once
 
-#include "token/data_numbers.h"
-#include "token/object_shelf.h"
+#include "token/objects/object_shelf.h"
+#include "token/stores/data_numbers.h"
 
 class CP11CardToken;
 

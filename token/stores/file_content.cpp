@@ -2,9 +2,9 @@
 
 #include "pkcs11/objects/data_object.h"
 #include "pkcs11/objects/template.h"
-#include "token/data_numbers.h"
 #include "token/objects/object_classes.h"
 #include "token/require.h"
+#include "token/stores/data_numbers.h"
 
 namespace {
 

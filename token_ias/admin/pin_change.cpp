@@ -1,6 +1,6 @@
 /// C_SetPIN: the change of a PIN by somebody who knows it.
 #include "token/card_token.h"
-#include "token/dialog_result.h"
+#include "token/pins/dialog_result.h"
 #include "token/require.h"
 #include "token/session_rules.h"
 #include "token_ias/admin/pin_administration.h"

@@ -2,8 +2,8 @@
 
 #include "pkcs11/slots/session.h"
 #include "token/card_token.h"
-#include "token/dialog_result.h"
-#include "token/pin_protection.h"
+#include "token/pins/dialog_result.h"
+#include "token/pins/pin_protection.h"
 #include "token/require.h"
 #include "token_ias/admin/pin_administration.h"
 #include "token_ias/card/card_access.h"

@@ -2,7 +2,7 @@
 
 #include "pkcs11/slots/session.h"
 #include "token/card_token.h"
-#include "token/dialog_result.h"
+#include "token/pins/dialog_result.h"
 #include "token/session_rules.h"
 #include "token_ias/card/card_access.h"
 #include "token_ias/dialogs/pin_dialogs.h"

@@ -2,7 +2,7 @@
 
 #include "pinui/module/ui_pin_manager.h"
 #include "token/card_token.h"
-#include "token/dialog_result.h"
+#include "token/pins/dialog_result.h"
 #include "token/require.h"
 #include "token_ias/card/card_access.h"
 #include "token_ias/dialogs/pin_dialogs.h"

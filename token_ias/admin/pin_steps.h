@@ -3,7 +3,7 @@
 
 #include "common/bytes/secure_bytes.h"
 #include "pkcs11/api/cryptoki.h"
-#include "token/pin_arguments.h"
+#include "token/pins/pin_arguments.h"
 #include "token_ias/admin/pin_parts.h"
 
 class CMDWrapper;

@@ -1,7 +1,7 @@
 #include "token_ias/admin/token_initialisation.h"
 
 #include "token/card_token.h"
-#include "token/dialog_result.h"
+#include "token/pins/dialog_result.h"
 #include "token/require.h"
 #include "token_ias/admin/pin_administration.h"
 #include "token_ias/card/card_access.h"

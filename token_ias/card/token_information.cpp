@@ -1,11 +1,11 @@
 // What C_GetTokenInfo tells, as the card reports it.
 
 #include "token/token_information.h"
-#include "editions/edition.h"
+#include "common/edition.h"
 #include "pkcs11/api/log_frame.h"
 #include "pkcs11/slots/token.h"
-#include "token/hw_feature_object.h"
 #include "token/require.h"
+#include "token/vendor/hw_feature_object.h"
 #include "token_ias/card/applet_version.h"
 #include "token_ias/card/card_access.h"
 

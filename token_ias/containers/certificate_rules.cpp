@@ -1,6 +1,6 @@
 #include "token_ias/containers/certificate_rules.h"
 
-#include "token/certificate_fields.h"
+#include "token/objects/certificate_fields.h"
 
 bool isSealCertificate(const CP11Object& certificate)
 {

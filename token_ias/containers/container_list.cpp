@@ -2,8 +2,8 @@
 
 #include "token/card_token.h"
 #include "token/containers/member_attributes.h"
-#include "token/object_filler.h"
-#include "token/object_shelf.h"
+#include "token/objects/object_filler.h"
+#include "token/objects/object_shelf.h"
 #include "token/require.h"
 #include "token_ias/card/card_access.h"
 #include "token_ias/containers/containers.h"

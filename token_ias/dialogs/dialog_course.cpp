@@ -2,7 +2,7 @@
 #include "common/threads/no_cancel.h"
 #include "pkcs11/slots/token_ui_configurator.h"
 #include "token/card_token.h"
-#include "token/dialog_result.h"
+#include "token/pins/dialog_result.h"
 #include "token/require.h"
 #include "token_ias/card/card_access.h"
 #include "token_ias/dialogs/dialog_request.h"

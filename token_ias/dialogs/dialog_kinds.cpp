@@ -1,5 +1,5 @@
 /// The three kinds of PIN dialog: what each tells the holder about the PIN, and what it hands back.
-#include "token/dialog_result.h"
+#include "token/pins/dialog_result.h"
 #include "token/require.h"
 #include "token_ias/dialogs/dialog_request.h"
 #include "token_ias/login/login_state.h"

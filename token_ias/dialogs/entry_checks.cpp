@@ -2,7 +2,7 @@
 #include "common/threads/no_cancel.h"
 #include "pinui/ui_pin_params.h"
 #include "pkcs11/api/log_frame.h"
-#include "token/dialog_result.h"
+#include "token/pins/dialog_result.h"
 #include "token/require.h"
 #include "token_ias/card/card_access.h"
 #include "token_ias/dialogs/pin_dialogs.h"

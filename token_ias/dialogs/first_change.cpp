@@ -1,7 +1,7 @@
 /// The dialog that makes the holder change a PIN that still has the value it came with.
 #include "pinui/module/ui_pin_manager.h"
 #include "token/card_token.h"
-#include "token/dialog_result.h"
+#include "token/pins/dialog_result.h"
 #include "token_ias/card/card_access.h"
 #include "token_ias/dialogs/pin_dialogs.h"
 #include "token_ias/login/login_state.h"

@@ -2,8 +2,8 @@
 /// wrapper's.
 #include "pinui/module/ui_pin_manager.h"
 #include "token/card_token.h"
-#include "token/pin_pad_fields.h"
-#include "token/pin_settings.h"
+#include "token/pins/pin_pad_fields.h"
+#include "token/pins/pin_settings.h"
 #include "token_ias/card/card_access.h"
 #include "token_ias/dialogs/pin_dialogs.h"
 

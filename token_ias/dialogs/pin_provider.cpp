@@ -1,7 +1,7 @@
 /// How the IAS token chooses the provider of its dialogs.
-#include "token/pin_provider.h"
+#include "token/pins/pin_provider.h"
 
-#include "token/pin_program.h"
+#include "token/pins/pin_program.h"
 #include "token_ias/dialogs/pin_dialogs.h"
 #include "token_ias/token_attributes.h"
 

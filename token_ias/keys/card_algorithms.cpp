@@ -1,7 +1,7 @@
 #include "token_ias/keys/card_algorithms.h"
 
 #include "crypto/digest_info.h"
-#include "token/card_keys.h"
+#include "token/operations/card_keys.h"
 #include "token/require.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include "pkcs11/slots/session.h"
 #include "token/card_token.h"
-#include "token/pin_settings.h"
+#include "token/pins/pin_settings.h"
 #include "token/require.h"
 #include "token/session_rules.h"
 #include "token_ias/admin/pin_administration.h"

@@ -1,7 +1,7 @@
 #include "token_ias/login/token_authenticator.h"
 
 #include "token/card_token.h"
-#include "token/pin_protection.h"
+#include "token/pins/pin_protection.h"
 #include "token/require.h"
 #include "token_ias/card/card_access.h"
 #include "token_ias/card/pin_refusals.h"

@@ -3,7 +3,7 @@
 #include "crypto/keys/ecc_key.h"
 #include "token/card_token.h"
 #include "token/containers/member_attributes.h"
-#include "token/object_filler.h"
+#include "token/objects/object_filler.h"
 #include "token/require.h"
 #include "token_ias/card/card_access.h"
 #include "token_ias/containers/key_checks.h"

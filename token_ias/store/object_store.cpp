@@ -1,7 +1,7 @@
 #include "token_ias/store/object_store.h"
 
 #include "token/card_token.h"
-#include "token/hw_feature_object.h"
+#include "token/vendor/hw_feature_object.h"
 #include "token_ias/card/card_access.h"
 #include "token_ias/ias_dialect.h"
 #include "token_ias/login/authenticator_worker.h"

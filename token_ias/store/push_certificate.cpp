@@ -3,7 +3,7 @@
 #include "token/card_token.h"
 #include "token/containers/member_attributes.h"
 #include "token/containers/member_rules.h"
-#include "token/object_filler.h"
+#include "token/objects/object_filler.h"
 #include "token/require.h"
 #include "token_ias/card/card_access.h"
 #include "token_ias/ias_dialect.h"

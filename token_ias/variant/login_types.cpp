@@ -2,7 +2,7 @@
 #include "token_ias/variant/login_types.h"
 
 #include "md/pins/pin_roles.h"
-#include "token/vendor_constants.h"
+#include "token/vendor/vendor_constants.h"
 
 std::optional<login_kind> resolveFurtherUserType(CMDWrapper&, CK_USER_TYPE userType, const CSecureBytes&)
 {

@@ -5,7 +5,7 @@
 #include "md/pins/pin_roles.h"
 #include "pinui/ui_pin_manager_core.h"
 #include "token/card_token.h"
-#include "token/dialog_result.h"
+#include "token/pins/dialog_result.h"
 #include "token_ias/token_attributes.h"
 
 #include <algorithm>

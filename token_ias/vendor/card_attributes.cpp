@@ -1,6 +1,6 @@
 // The vendor attributes that tell of the chip and its applet.
 
-#include "editions/edition.h"
+#include "common/edition.h"
 #include "token/require.h"
 #include "token_ias/card/applet_version.h"
 #include "token_ias/vendor/vendor_row.h"

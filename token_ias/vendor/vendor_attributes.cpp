@@ -2,8 +2,8 @@
 
 #include "pkcs11/objects/key_object.h"
 #include "token/card_token.h"
-#include "token/hw_feature_object.h"
 #include "token/require.h"
+#include "token/vendor/hw_feature_object.h"
 #include "token_ias/card/card_access.h"
 #include "token_ias/ias_dialect.h"
 #include "token_ias/variant/vendor_rows.h"

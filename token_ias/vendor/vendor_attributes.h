@@ -1,7 +1,7 @@
 /// The vendor attributes through which applications learn of the IAS card, and switch two things in the token.
 #pragma once
 
-#include "token/vendor_records.h"
+#include "token/vendor/vendor_records.h"
 #include "token_ias/admin/pin_parts.h"
 
 class CP11Session;

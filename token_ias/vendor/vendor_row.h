@@ -1,7 +1,7 @@
 /// The rows of which the tables of vendor attributes are made, and the functions that stand in them.
 #pragma once
 
-#include "token/vendor_records.h"
+#include "token/vendor/vendor_records.h"
 #include "token_ias/admin/pin_parts.h"
 
 #include <cstddef>

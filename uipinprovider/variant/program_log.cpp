@@ -1,8 +1,8 @@
 #include "uipinprovider/program_log.h"
 
+#include "common/edition.h"
 #include "common/log/log_from_config.h"
 #include "common/log/logger.h"
-#include "editions/edition.h"
 
 namespace {
 

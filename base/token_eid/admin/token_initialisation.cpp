@@ -8,7 +8,7 @@
 #include "base/token_eid/store/object_store.h"
 #include "pinui/ui_pin_params.h"
 #include "token/card_token.h"
-#include "token/pin_arguments.h"
+#include "token/pins/pin_arguments.h"
 #include "token/require.h"
 #include "token/session_rules.h"
 

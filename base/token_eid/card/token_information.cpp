@@ -6,8 +6,8 @@
 #include "base/token_eid/eid_dialect.h"
 #include "common/bytes/hex_text.h"
 #include "pkcs11/slots/token.h"
-#include "token/hw_feature_object.h"
 #include "token/require.h"
+#include "token/vendor/hw_feature_object.h"
 
 #include <algorithm>
 

@@ -8,9 +8,9 @@
 #include "pinui/module/ui_pin_manager.h"
 #include "pkcs11/slots/token_ui_configurator.h"
 #include "token/card_token.h"
-#include "token/dialog_result.h"
-#include "token/pin_program.h"
-#include "token/pin_provider.h"
+#include "token/pins/dialog_result.h"
+#include "token/pins/pin_program.h"
+#include "token/pins/pin_provider.h"
 #include "token/require.h"
 
 #include <algorithm>

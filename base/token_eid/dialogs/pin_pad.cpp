@@ -5,8 +5,8 @@
 #include "base/token_eid/dialogs/pin_lengths.h"
 #include "base/token_eid/eid_dialect.h"
 #include "base/token_eid/login/login_state.h"
-#include "token/pin_pad_fields.h"
-#include "token/pin_settings.h"
+#include "token/pins/pin_pad_fields.h"
+#include "token/pins/pin_settings.h"
 
 #include <PCSC/reader.h>
 #include <algorithm>

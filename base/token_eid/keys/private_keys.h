@@ -1,7 +1,7 @@
 /// Signing and deciphering with the private keys of the eiD card.
 #pragma once
 
-#include "token/card_keys.h"
+#include "token/operations/card_keys.h"
 
 class CP11CardToken;
 class CP11Object;

@@ -6,8 +6,8 @@
 #include "base/token_eid/login/login_state.h"
 #include "pkcs11/slots/session.h"
 #include "token/card_token.h"
-#include "token/pin_arguments.h"
-#include "token/pin_settings.h"
+#include "token/pins/pin_arguments.h"
+#include "token/pins/pin_settings.h"
 #include "token/require.h"
 #include "token/session_rules.h"
 

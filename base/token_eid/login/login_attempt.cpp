@@ -8,9 +8,9 @@
 #include "pinui/ui_pin_params.h"
 #include "pkcs11/slots/session.h"
 #include "token/card_token.h"
-#include "token/pin_arguments.h"
-#include "token/pin_protection.h"
-#include "token/pin_settings.h"
+#include "token/pins/pin_arguments.h"
+#include "token/pins/pin_protection.h"
+#include "token/pins/pin_settings.h"
 #include "token/require.h"
 
 namespace eid {

@@ -4,7 +4,7 @@
 #include "base/token_eid/login/login_state.h"
 #include "base/token_eid/login/pin_tries.h"
 #include "pkcs11/api/log_frame.h"
-#include "token/pin_protection.h"
+#include "token/pins/pin_protection.h"
 #include "token/require.h"
 
 namespace eid {

@@ -11,7 +11,7 @@
 #include "token/containers/member_rules.h"
 #include "token/containers/new_keys.h"
 #include "token/error_lines.h"
-#include "token/object_filler.h"
+#include "token/objects/object_filler.h"
 #include "token/require.h"
 
 namespace eid {

@@ -7,8 +7,8 @@
 #include "base/token_eid/store/key_writer.h"
 #include "token/card_token.h"
 #include "token/containers/member_rules.h"
-#include "token/hw_feature_object.h"
 #include "token/require.h"
+#include "token/vendor/hw_feature_object.h"
 
 namespace eid {
 namespace {

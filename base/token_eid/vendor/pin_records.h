@@ -1,7 +1,7 @@
 /// The records in which applications learn of the card's PINs.
 #pragma once
 
-#include "token/vendor_records.h"
+#include "token/vendor/vendor_records.h"
 
 class CP11Token;
 

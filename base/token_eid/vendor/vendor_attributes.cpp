@@ -6,8 +6,8 @@
 #include "base/token_eid/store/object_store.h"
 #include "base/token_eid/vendor/pin_records.h"
 #include "token/card_token.h"
-#include "token/hw_feature_object.h"
 #include "token/require.h"
+#include "token/vendor/hw_feature_object.h"
 
 #include <algorithm>
 

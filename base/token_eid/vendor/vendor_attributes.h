@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/token_eid/admin/pin_parts.h"
-#include "token/vendor_constants.h"
+#include "token/vendor/vendor_constants.h"
 
 class CP11Object;
 class CP11Session;

@@ -1,5 +1,5 @@
 /// A token that does nothing but call the framework, so that the log holds only the framework's lines.
-#include "editions/edition.h"
+#include "common/edition.h"
 #include "pkcs11/objects/rsa_key_object.h"
 #include "pkcs11/slots/session.h"
 #include "pkcs11/slots/token.h"

@@ -2,7 +2,7 @@
 #include "common/bytes/hex_text.h"
 #include "tests/base/token_eid/fixture/eid_module.h"
 #include "tests/token_ias/fixture/recorded_card.h"
-#include "token/hw_feature_object.h"
+#include "token/vendor/hw_feature_object.h"
 
 namespace {
 

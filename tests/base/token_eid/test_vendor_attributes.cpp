@@ -1,8 +1,8 @@
 /// The vendor attributes of the eiD token, and the bytes of their records.
 #include "common/bytes/hex_text.h"
 #include "tests/base/token_eid/fixture/eid_module.h"
-#include "token/hw_feature_object.h"
-#include "token/vendor_records.h"
+#include "token/vendor/hw_feature_object.h"
+#include "token/vendor/vendor_records.h"
 
 namespace {
 

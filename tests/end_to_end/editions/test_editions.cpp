@@ -8,7 +8,7 @@
 #include "tests/token_ias/fixture/administrator.h"
 #include "tests/token_ias/fixture/recorded_card.h"
 #include "tests/token_ias/fixture/test_key.h"
-#include "token/pin_program.h"
+#include "token/pins/pin_program.h"
 
 #include <PCSC/winscard.h>
 #include <future>

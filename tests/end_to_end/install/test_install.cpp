@@ -5,7 +5,7 @@
 #include "tests/support/installation.h"
 #include "tests/support/loaded_module.h"
 #include "tests/support/read_command.h"
-#include "token/pin_program.h"
+#include "token/pins/pin_program.h"
 
 namespace {
 

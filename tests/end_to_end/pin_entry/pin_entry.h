@@ -6,7 +6,7 @@
 #include "tests/support/loaded_module.h"
 #include "tests/support/test_display.h"
 #include "tests/token_ias/fixture/test_key.h"
-#include "token/vendor_constants.h"
+#include "token/vendor/vendor_constants.h"
 
 #include <future>
 

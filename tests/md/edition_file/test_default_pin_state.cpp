@@ -1,5 +1,5 @@
 /// The state of default PINs, on the cards of an edition that have a file for it.
-#include "editions/edition.h"
+#include "common/edition.h"
 #include "tests/md/wrapped_card.h"
 
 #include <gtest/gtest.h>

@@ -3,7 +3,7 @@
 #include "tests/pkcs11/recording_log.h"
 #include "tests/token_ias/fixture/administrator.h"
 #include "tests/token_ias/fixture/test_module.h"
-#include "token/vendor_records.h"
+#include "token/vendor/vendor_records.h"
 
 #include <gmock/gmock.h>
 

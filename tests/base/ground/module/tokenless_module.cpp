@@ -1,5 +1,5 @@
 /// What the older module needs besides its rooms. The settings are in the file that TALVO_TEST_CONFIG names.
-#include "editions/edition.h"
+#include "common/edition.h"
 #include "pkcs11/slots/token_makers.h"
 
 #include <cstdlib>

@@ -2,7 +2,7 @@
 
 #include "common/bytes/hex_text.h"
 #include "tests/base/token_eid/store/store_helpers.h"
-#include "token/hw_feature_object.h"
+#include "token/vendor/hw_feature_object.h"
 
 TEST(EidData, IsMadeChangedAndDestroyed)
 {

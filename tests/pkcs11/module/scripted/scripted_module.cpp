@@ -1,6 +1,6 @@
 #include "tests/pkcs11/module/scripted/scripted_module.h"
 
-#include "editions/edition.h"
+#include "common/edition.h"
 #include "pkcs11/api/p11_exception.h"
 #include "pkcs11/reader_channel.h"
 #include "pkcs11/slots/session.h"

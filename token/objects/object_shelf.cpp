@@ -1,4 +1,4 @@
-#include "token/object_shelf.h"
+#include "token/objects/object_shelf.h"
 
 #include "common/log/log.h"
 #include "pkcs11/api/p11_exception.h"

@@ -1,4 +1,4 @@
-#include "token/data_numbers.h"
+#include "token/stores/data_numbers.h"
 
 #include "common/log/log.h"
 #include "pkcs11/api/p11_exception.h"

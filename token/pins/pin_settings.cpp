@@ -1,4 +1,4 @@
-#include "token/pin_settings.h"
+#include "token/pins/pin_settings.h"
 
 #include "common/bytes/blob_tokenizer.h"
 #include "common/bytes/path_text.h"

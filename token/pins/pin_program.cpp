@@ -1,4 +1,4 @@
-#include "token/pin_program.h"
+#include "token/pins/pin_program.h"
 
 #include "common/bytes/blob.h"
 #include "common/bytes/path_text.h"

@@ -1,4 +1,4 @@
-#include "token/hw_feature_object.h"
+#include "token/vendor/hw_feature_object.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include "common/bytes/secure_bytes.h"
 #include "crypto/certificates/x509.h"
-#include "token/vendor_constants.h"
+#include "token/vendor/vendor_constants.h"
 
 #include <type_traits>
 

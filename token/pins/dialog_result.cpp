@@ -1,4 +1,4 @@
-#include "token/dialog_result.h"
+#include "token/pins/dialog_result.h"
 
 #include "common/log/log.h"
 #include "pinui/ui_pin_manager_core.h"

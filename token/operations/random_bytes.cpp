@@ -1,4 +1,4 @@
-#include "token/random_bytes.h"
+#include "token/operations/random_bytes.h"
 
 #include "common/bytes/secure_bytes.h"
 #include "crypto/random.h"

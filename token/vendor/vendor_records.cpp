@@ -1,4 +1,4 @@
-#include "token/vendor_records.h"
+#include "token/vendor/vendor_records.h"
 
 #include "pkcs11/api/padded_text.h"
 #include "pkcs11/objects/certificate_object.h"

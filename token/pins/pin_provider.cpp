@@ -1,8 +1,8 @@
-#include "token/pin_provider.h"
+#include "token/pins/pin_provider.h"
 
 #include "pinui/module/comm_ui_pin_provider.h"
 #include "token/card_token.h"
-#include "token/pin_program.h"
+#include "token/pins/pin_program.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "token/pin_protection.h"
+#include "token/pins/pin_protection.h"
 
 #include "common/random_source.h"
 #include "crypto/keys/buffer_encryptor.h"

@@ -1,4 +1,4 @@
-#include "token/mechanism_checks.h"
+#include "token/operations/mechanism_checks.h"
 
 #include "token/require.h"
 

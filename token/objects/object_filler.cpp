@@ -1,9 +1,9 @@
-#include "token/object_filler.h"
+#include "token/objects/object_filler.h"
 
 #include "crypto/digest.h"
 #include "pkcs11/objects/secret_key_types.h"
-#include "token/certificate_fields.h"
 #include "token/method_frame.h"
+#include "token/objects/certificate_fields.h"
 #include "token/require.h"
 
 namespace {

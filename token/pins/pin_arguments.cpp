@@ -1,4 +1,4 @@
-#include "token/pin_arguments.h"
+#include "token/pins/pin_arguments.h"
 
 #include "pkcs11/objects/p11_base.h"
 #include "token/require.h"

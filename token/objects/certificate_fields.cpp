@@ -1,4 +1,4 @@
-#include "token/certificate_fields.h"
+#include "token/objects/certificate_fields.h"
 
 #include "token/error_lines.h"
 #include "token/require.h"

@@ -1,4 +1,4 @@
-#include "token/card_keys.h"
+#include "token/operations/card_keys.h"
 
 #include "token/require.h"
 
