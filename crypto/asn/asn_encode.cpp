@@ -17,6 +17,16 @@ struct asn_header
     size_t size;
 };
 
+/// Most headers are the same, and needn't be encoded to see that.
+int CompareHeaders(const asn_node* a, const asn_node* b)
+{
+    if (a->length == b->length && asn_get_identifier(a) == asn_get_identifier(b))
+        return 0;
+    const asn_header header_a(a);
+    const asn_header header_b(b);
+    return memcmp(header_a.octets, header_b.octets, std::min(header_a.size, header_b.size));
+}
+
 uint8_t* WriteNode(const asn_node* top, uint8_t* output)
 {
     for (const asn_node* node = top; node != nullptr; node = asn_next_within(top, node)) {
@@ -55,9 +65,7 @@ int asn_node_compare(const asn_node* a, const asn_node* b)
     const asn_node* top_a = a;
     const asn_node* top_b = b;
     while (a != nullptr && b != nullptr) {
-        const asn_header header_a(a);
-        const asn_header header_b(b);
-        int order = memcmp(header_a.octets, header_b.octets, std::min(header_a.size, header_b.size));
+        int order = CompareHeaders(a, b);
         if (order == 0 && a->content != nullptr)
             order = memcmp(a->content, b->content, static_cast<size_t>(a->length));
         if (order != 0)

@@ -11,9 +11,11 @@ using entry = asn_msroots_attribute_store::entry;
 
 bool IsStore(const asn_msroots_attribute_store* store) { return store != nullptr && store->magic == kAsnStoreMagic; }
 
-/// Adds copies of the two; false without a key or memory.
+/// Adds copies of the two; false without a key, room or memory.
 bool Add(asn_msroots_attribute_store* store, const asn_node* key, const asn_node* attributes)
 {
+    if (store->entries.size() == kMaxStoreCertificates)
+        return false;
     try {
         entry added{asn_node_ptr(asn_node_clone(key)), asn_node_ptr(asn_node_clone(attributes))};
         if (!added.key || !added.attributes)
@@ -84,7 +86,7 @@ int asn_msroots_attribute_store_init(const void* data, uint64_t length, asn_msro
     if (store == nullptr)
         return -1;
     *store = nullptr;
-    if ((data == nullptr) != (length == 0))
+    if ((data == nullptr) != (length == 0) || length > kMaxStoreSize)
         return -1;
     *store = asn_make_record<asn_msroots_attribute_store>([&](asn_msroots_attribute_store& record) {
         return data == nullptr || Read(asn_parse_single(data, length, "31").get(), &record);
@@ -116,7 +118,7 @@ int asn_msroots_attribute_store_build(const asn_msroots_attribute_store* store, 
             asn_node_insert(sequence, e.attributes.get(), true, true) < 0)
             return -1;
     }
-    return asn_write_sized(file.get(), output, size);
+    return asn_write_store(file.get(), output, size);
 }
 
 int asn_msroots_attribute_store_get(const asn_msroots_attribute_store* store, const void* certificate, uint64_t length,

@@ -13,6 +13,14 @@ constexpr const char* kSignedData = "1.2.840.113549.1.7.2";
 
 bool IsStore(const asn_msroots_store* store) { return store != nullptr && store->magic == kAsnStoreMagic; }
 
+bool IsOfRealLength(const asn_node* certificates)
+{
+    size_t count = 0;
+    for (; certificates != nullptr; certificates = certificates->next)
+        ++count;
+    return count <= kMaxStoreCertificates;
+}
+
 /// Adds a copy at the end, unless the same is there or the store takes none of its kind; -1 on lack of memory.
 int Add(asn_msroots_store* store, const asn_node* certificate)
 {
@@ -47,6 +55,8 @@ bool Read(const asn_node* file, asn_msroots_store* store)
         !content.IsAtEnd() || !signed_data.IsAtEnd())
         return false;
 
+    if (!IsOfRealLength(asn_node_child(certificates)))
+        return false;
     for (const asn_node* node = asn_node_child(certificates); node != nullptr; node = node->next)
         if (Add(store, node) < 0)
             return false;
@@ -78,7 +88,7 @@ int asn_msroots_store_init(const void* data, uint64_t length, asn_msroots_store*
     if (store == nullptr)
         return -1;
     *store = nullptr;
-    if ((data == nullptr) != (length == 0))
+    if ((data == nullptr) != (length == 0) || length > kMaxStoreSize)
         return -1;
     *store = new (std::nothrow) asn_msroots_store;
     if (*store == nullptr)
@@ -106,8 +116,13 @@ int asn_msroots_store_build(const asn_msroots_store* store, uint8_t* output, uin
 {
     if (!IsStore(store) || size == nullptr)
         return -1;
-    const asn_node_ptr file = MakeFile(store);
-    return file ? asn_write_sized(file.get(), output, size) : -1;
+    const asn_node_ptr file = IsOfRealLength(store->certificates.get()) ? MakeFile(store) : nullptr;
+    return file ? asn_write_store(file.get(), output, size) : -1;
+}
+
+int asn_write_store(const asn_node* file, uint8_t* output, uint64_t* size)
+{
+    return static_cast<uint64_t>(asn_encode(file)) <= kMaxStoreSize ? asn_write_sized(file, output, size) : -1;
 }
 
 int asn_msroots_store_enum(const asn_msroots_store* store, int32_t* cursor, uint8_t* output, uint64_t* size)

@@ -5,6 +5,11 @@
 
 constexpr uint32_t kAsnStoreMagic = 16;
 
+// A card of 64 KB holds some 320 of the smallest real certificates, and 130 KB when they are decompressed. The time of
+// the searches grows by the square, so that a file of more than these counts as malformed, and none is made.
+constexpr size_t kMaxStoreCertificates = 512;
+constexpr uint64_t kMaxStoreSize = 0x60000;
+
 struct asn_msroots_store
 {
     uint32_t magic = kAsnStoreMagic;
@@ -19,6 +24,9 @@ using asn_msroots_store_ptr = std::unique_ptr<asn_msroots_store, asn_release<asn
 
 /// 0 on success. The size receives that of the file; with an output it says first how much fits there.
 int asn_msroots_store_build(const asn_msroots_store* store, uint8_t* output, uint64_t* size);
+
+/// As asn_write_sized, unless the file of a store would be too large.
+int asn_write_store(const asn_node* file, uint8_t* output, uint64_t* size);
 
 /// Gives the certificate after the cursor, which starts at -1. Without an output the size receives what it needs, and
 /// the result counts the certificates left. With an output it counts those behind the one written.

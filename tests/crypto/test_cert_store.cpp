@@ -18,6 +18,15 @@ bytes Join(std::initializer_list<bytes> parts)
     return all;
 }
 
+/// The element with this identifier and content.
+bytes Wrap(const char* identifier, const bytes& content)
+{
+    const asn_node_ptr node(asn_node_new_hex("04", content.data(), content.size()));
+    bytes element = ToDer(node.get());
+    element[0] = FromHexText(identifier)[0];
+    return element;
+}
+
 asn_msroots_store_ptr ReadStore(const bytes& file, int expected = 0)
 {
     asn_msroots_store* store = nullptr;
@@ -179,6 +188,45 @@ TEST(CertStoreFile, TakesOnlyTheLayoutOfItsFile)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.what);
         EXPECT_EQ(row.certificates, List(ReadStore(FromHexText(row.file), row.result)).size());
+    }
+}
+
+TEST(CertStoreFile, IsMalformedWithMoreThanACardCanHold)
+{
+    const struct
+    {
+        const char* what;
+        size_t count, size;
+        int result;
+    } rows[] = {
+        {"more than fit on any card", kMaxStoreCertificates, 700, 0},
+        {"tiny ones", 16000, 2, -1},
+        {"huge ones", 2, kMaxStoreSize / 2, -1},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.what);
+        bytes certificates, attributes;
+        for (size_t i = 0; i < row.count; ++i) {
+            bytes content(row.size);
+            content[0] = static_cast<uint8_t>(i >> 8);
+            content[1] = static_cast<uint8_t>(i);
+            const bytes certificate = Wrap("04", content);
+            certificates.insert(certificates.end(), certificate.begin(), certificate.end());
+            const bytes entry = Wrap("30", Join({FromHexText("3000"), certificate}));
+            attributes.insert(attributes.end(), entry.begin(), entry.end());
+        }
+        const asn_node_ptr file = ParseHex(kEmptyStore);
+        const bytes chain = Wrap("A0", certificates);
+        asn_node_insert(asn_node_find_path(file.get(), "30/A0/30/30"), asn_parse(chain.data(), chain.size()), false);
+
+        const asn_msroots_store_ptr store = ReadStore(ToDer(file.get()), row.result);
+        EXPECT_EQ(row.result == 0, ReadAttributes(Wrap("31", attributes)) != nullptr);
+        if (row.result == 0) {
+            EXPECT_EQ(row.count, List(store).size());
+            EXPECT_EQ(1, Set(store, FromHexText("30020500")));
+            uint64_t size = 0;
+            EXPECT_EQ(-1, asn_msroots_store_build(store.get(), nullptr, &size)) << "it could not be read again";
+        }
     }
 }
 
