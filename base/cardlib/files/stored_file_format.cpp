@@ -12,6 +12,7 @@ namespace {
 constexpr uint8_t kChecksumStart = 0xC7;
 constexpr uint8_t kChecksumPolynomial = 0x1D;
 constexpr size_t kLeastGrowth = 100;
+constexpr size_t kLongestCompared = 0x100000;
 
 /// One run of the codec from memory into a buffer.
 struct codec_run
@@ -71,8 +72,11 @@ bool HasChecksum(const CCardBuffer& data, uint8_t checksum)
     return GetChecksum(data.GetData(), data.GetLength()) == checksum;
 }
 
+/// Not for data that is longer than any real file: to compress it could take seconds.
 bool IsStreamOf(const BKMD_CARD_DATA& card, const CCardBuffer& stream, const CCardBuffer& data)
 {
+    if (data.GetLength() > kLongestCompared)
+        return false;
     CCardBuffer again;
     return Compress(card, data.GetData(), data.GetLength(), again) == 0 &&
            std::equal(stream.begin(), stream.end(), again.begin(), again.end());

@@ -46,3 +46,15 @@ TEST(UnfinishedFile, IsNotSeenInAWholeOneThatEndsWithZeros)
     }
     EXPECT_EQ(1, endingWithZeros);
 }
+
+TEST(UnfinishedFile, IsSeenInOneThatIsLongerThanAnyRealFile)
+{
+    CCardContext card;
+    ASSERT_EQ(0u, BKMD_CardInitStruct(card, 0, kNoCard));
+    std::vector<uint8_t> content(0x100036);
+    content.back() = 230;
+    CCardBuffer stored;
+    ASSERT_EQ(0u, cardlib::PackFile(card, true, content.data(), content.size(), stored));
+    ASSERT_TRUE(stored.end()[-1] == 0 && stored.end()[-2] == 0);
+    EXPECT_NE(0u, cardlib::UnpackFile(card, true, content.size(), stored)) << "the comparison could take seconds";
+}
