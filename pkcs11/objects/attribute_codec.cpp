@@ -105,7 +105,8 @@ asn_node_ptr EncodeAttribute(const CAttribute& attribute)
 
 CK_ATTRIBUTE_TYPE DecodeAttributeType(const asn_node* attribute)
 {
-    if (!asn_node_is_hex(attribute, "30") || !asn_node_child_is_hex(attribute, "02"))
+    if (!asn_node_is_hex(attribute, "30") || !asn_node_child_is_hex(attribute, "02") ||
+        attribute->child->length > static_cast<int32_t>(sizeof(CK_ATTRIBUTE_TYPE)))
         throw CP11Exception(CKR_DATA_INVALID);
     return DecodeNumber(asn_node_child(attribute));
 }

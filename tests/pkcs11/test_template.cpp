@@ -113,15 +113,16 @@ TEST(Template, ReadsBackWhatItWrote)
 TEST(Template, RefusesMalformedSets)
 {
     for (const char* der : {
-             "3000",                           // no SET
-             "31020400",                       // no SEQUENCE
-             "31043002 0500",                  // no type
-             "310630040200 0400",              // an empty type
-             "3107 3005020100 0200",           // an empty number
-             "3107 3005020101 0100",           // an empty bool
-             "3107 3005020103 2400",           // a constructed text
-             "310A 3008020440000600 0400",     // mechanisms that are no SET
-             "310C 300A020440000600 31020400", // nor numbers
+             "3000",                                 // no SET
+             "31020400",                             // no SEQUENCE
+             "31043002 0500",                        // no type
+             "310630040200 0400",                    // an empty type
+             "310F300D0209 000000000000000003 0400", // a type that is too long
+             "3107 3005020100 0200",                 // an empty number
+             "3107 3005020101 0100",                 // an empty bool
+             "3107 3005020103 2400",                 // a constructed text
+             "310A 3008020440000600 0400",           // mechanisms that are no SET
+             "310C 300A020440000600 31020400",       // nor numbers
          }) {
         SCOPED_TRACE(der);
         const asn_node_ptr set = ParseHex(der);
