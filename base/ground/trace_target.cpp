@@ -119,7 +119,7 @@ std::unique_ptr<CTraceTarget> OpenUdp(const char* host)
     CLogTarget target;
     target.path = host;
     target.number = 9999; // the port; the setting can't name another
-    std::unique_ptr<CLogWriter> writer = OpenLogUdp(target);
+    std::unique_ptr<CLogWriter> writer = OpenLogUdp(target, 0);
     return writer ? std::make_unique<CUdpTarget>(std::move(writer)) : nullptr;
 }
 

@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr useconds_t kPause = 1000; // lets the receiver keep up
-
 bool Resolve(const std::string& host, sockaddr_in* address)
 {
     addrinfo hints{};
@@ -27,7 +25,9 @@ bool Resolve(const std::string& host, sockaddr_in* address)
 class CLogUdp : public CLogWriter
 {
 public:
-    CLogUdp(int socket, const sockaddr_in& address) : m_socket(socket), m_address(address) {}
+    CLogUdp(int socket, const sockaddr_in& address, unsigned pause)
+        : m_socket(socket), m_address(address), m_pause(pause)
+    {}
     ~CLogUdp() override { close(m_socket); }
 
     bool Write(const std::string& text, uint64_t) override
@@ -36,7 +36,8 @@ public:
             ssize_t count = sendto(m_socket, text.data() + sent, text.size() - sent, 0,
                                    reinterpret_cast<const sockaddr*>(&m_address), sizeof m_address);
             const bool failed = count <= 0 && errno != EINTR;
-            usleep(kPause);
+            if (m_pause > 0)
+                usleep(m_pause);
             if (failed)
                 return false;
             sent += count > 0 ? static_cast<size_t>(count) : 0;
@@ -47,16 +48,17 @@ public:
 private:
     const int m_socket;
     const sockaddr_in m_address;
+    const unsigned m_pause;
 };
 
 } // namespace
 
-std::unique_ptr<CLogWriter> OpenLogUdp(const CLogTarget& target)
+std::unique_ptr<CLogWriter> OpenLogUdp(const CLogTarget& target, unsigned pause)
 {
     sockaddr_in address{};
     if (target.number > 0xFFFF || !Resolve(target.path, &address))
         return nullptr;
     address.sin_port = htons(static_cast<uint16_t>(target.number));
     int handle = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-    return handle < 0 ? nullptr : std::make_unique<CLogUdp>(handle, address);
+    return handle < 0 ? nullptr : std::make_unique<CLogUdp>(handle, address, pause);
 }

@@ -17,5 +17,6 @@ public:
 // Null when the target can't be opened. The writer follows later changes of the target's numbers, and so must not
 // outlive it.
 std::unique_ptr<CLogWriter> OpenLogFile(const CLogTarget& target);
-std::unique_ptr<CLogWriter> OpenLogUdp(const CLogTarget& target);
+/// After each datagram it waits so many microseconds, to let the receiver keep up.
+std::unique_ptr<CLogWriter> OpenLogUdp(const CLogTarget& target, unsigned pause);
 std::unique_ptr<CLogWriter> OpenLogTerminal(const CLogTarget& target);

@@ -11,6 +11,7 @@
 namespace {
 
 constexpr int kDeepestIndent = 24;
+constexpr unsigned kUdpPause = 1000;
 
 struct level_row
 {
@@ -59,7 +60,7 @@ std::unique_ptr<CLogWriter> OpenWriter(const CLogTarget& target)
     case CLogTarget::File:
         return OpenLogFile(target);
     case CLogTarget::Udp:
-        return OpenLogUdp(target);
+        return OpenLogUdp(target, kUdpPause);
     case CLogTarget::Terminal:
         return OpenLogTerminal(target);
     default:

@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 
 #include <netinet/in.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -46,6 +47,14 @@ protected:
 
     const CTemporaryFolder m_folder;
 };
+
+/// How often this thread has given the processor away by itself.
+long CountWaits()
+{
+    rusage usage{};
+    getrusage(RUSAGE_THREAD, &usage);
+    return usage.ru_nvcsw;
+}
 
 } // namespace
 
@@ -181,6 +190,12 @@ TEST_F(TraceLog, SendsHeaderAndTextAsTwoDatagrams)
         EXPECT_LT(0, recv(receiver, datagram, sizeof datagram - 1, 0));
         EXPECT_STREQ(expected, datagram);
     }
+
+    constexpr int kLines = 100;
+    const long waits = CountWaits();
+    for (int i = 0; i < kLines; ++i)
+        logPrint("text\n");
+    EXPECT_LT(CountWaits() - waits, kLines) << "the logger holds the program up";
     close(receiver);
 }
 
