@@ -98,7 +98,7 @@ bool CardPlug::handle(const Bytes& frame)
     const Bytes answer = m_card.transmit(frame);
     if (onCommandDone)
         onCommandDone();
-    return !answer.empty() && !m_card.takeRemoval() && send(answer);
+    return !m_card.takeRemoval() && send(answer); // an empty frame when the card says nothing
 }
 
 bool CardPlug::receive(Bytes& frame)

@@ -26,6 +26,7 @@ Bytes IasCard::atr() const
 
 void IasCard::power(bool on)
 {
+    m_hasPower = on;
     if (on)
         increment(m_resets);
     m_applet = Applet::None;
@@ -56,6 +57,8 @@ void IasCard::forgetAll()
 
 Bytes IasCard::answer(const Bytes& frame)
 {
+    if (!m_hasPower)
+        return {};
     std::optional<CardCommand> command = CardCommand::parse(frame);
     if (!command)
         return twoBytes(0x6700);

@@ -58,6 +58,7 @@ private:
     IasKeys m_keys;
     IasAuthentication m_authentication;
 
+    bool m_hasPower = true; // without a reader, too
     Applet m_applet = Applet::None;
     // Since the card was made, and since the last reset; two bytes each.
     Bytes m_resets = Bytes(2);

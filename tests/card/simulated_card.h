@@ -11,7 +11,7 @@ public:
 
     virtual Bytes atr() const = 0;
 
-    // Both forget all volatile state.
+    // Both forget all volatile state. A card without power gives no answers.
     virtual void power(bool on) = 0;
     virtual void reset() = 0;
 

@@ -56,9 +56,13 @@ Bytes EidCard::applicationId() const
     return {0xA0, 0x00, 0x00, 0x00, 0x28, 0x80, 0x10, 0x30, 0x01, uint8_t(m_profile.oldAid ? 0x01 : 0xFF)};
 }
 
-void EidCard::power(bool on) { forgetAll(); }
+void EidCard::power(bool on)
+{
+    m_hasPower = on;
+    forgetAll();
+}
 
-void EidCard::reset() { forgetAll(); }
+void EidCard::reset() { power(true); }
 
 void EidCard::forgetAll()
 {
@@ -72,6 +76,8 @@ void EidCard::forgetAll()
 
 Bytes EidCard::answer(const Bytes& frame)
 {
+    if (!m_hasPower)
+        return {};
     const std::optional<CardCommand> command = CardCommand::parse(frame);
     if (!command)
         return twoBytes(kWrongLength);

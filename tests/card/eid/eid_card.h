@@ -52,6 +52,7 @@ private:
     Bytes m_sequenceCounter = Bytes(2); // counts the sessions of secure messaging
     Bytes m_deviceObject;               // signed when it is first read
 
+    bool m_hasPower = true; // without a reader, too
     bool m_isSelected = false;
     std::optional<EidSession> m_session;
     Bytes m_waiting; // the rest of an answer

@@ -152,7 +152,8 @@ std::optional<Bytes> Reader::exchange(const Bytes& frame)
     if (!send(frame) || recv(m_card, length, sizeof length, MSG_WAITALL) != sizeof length)
         return std::nullopt;
     Bytes answer(static_cast<size_t>(length[0] << 8 | length[1]));
-    if (recv(m_card, answer.data(), answer.size(), MSG_WAITALL) != static_cast<ssize_t>(answer.size()))
+    if (answer.empty() ||
+        recv(m_card, answer.data(), answer.size(), MSG_WAITALL) != static_cast<ssize_t>(answer.size()))
         return std::nullopt;
     return answer;
 }

@@ -1,4 +1,5 @@
 /// The card program, with the test as its reader.
+#include "tests/card/eid/eid_card.h"
 #include "tests/card/ias_card.h"
 #include "tests/card/simcard/orders.h"
 #include "tests/common/temporary_folder.h"
@@ -37,13 +38,18 @@ public:
         m_card = accept(m_listener, nullptr, nullptr);
     }
 
-    /// Empty when the card has gone.
-    Bytes exchange(const Bytes& frame)
+    void send(const Bytes& frame) const
     {
         const Bytes sent = twoBytes(frame.size()) + frame;
-        EXPECT_EQ(static_cast<ssize_t>(sent.size()), send(m_card, sent.data(), sent.size(), MSG_NOSIGNAL));
+        EXPECT_EQ(static_cast<ssize_t>(sent.size()), ::send(m_card, sent.data(), sent.size(), MSG_NOSIGNAL));
+    }
+
+    /// Empty when the card says nothing, or has gone.
+    Bytes exchange(const Bytes& frame)
+    {
+        send(frame);
         Bytes length(2);
-        if (recv(m_card, length.data(), 2, MSG_WAITALL) != 2)
+        if (recv(m_card, length.data(), 2, MSG_WAITALL) != 2 || length == Bytes(2))
             return {};
         Bytes answer(length[0] << 8 | length[1]);
         recv(m_card, answer.data(), answer.size(), MSG_WAITALL);
@@ -57,6 +63,8 @@ private:
 
 const Bytes kSelect{0x00, 0xA4, 0x04, 0x0C, 0x0A, 0xA0, 0x00, 0x00, 0x00, 0x28, 0x80, 0x10, 0x42, 0x02, 0x00};
 const Bytes kWrongPin = Bytes{0x00, 0x20, 0x00, 0x81, 0x10} + Bytes(16, 0x39);
+constexpr uint8_t kPowerOff = 0;
+constexpr uint8_t kPowerOn = 1;
 constexpr uint8_t kAtrWanted = 4;
 
 } // namespace
@@ -81,6 +89,42 @@ TEST(Simcard, KeepsTheCardInItsFile)
     ASSERT_EQ(0, stat(folder.GetPath("card").c_str(), &status));
     EXPECT_EQ(0600u, status.st_mode & 0777);
     EXPECT_EQ("", StateFile(folder.Write("empty", "")).read()); // as mktemp leaves it
+}
+
+TEST(Simcard, StaysInTheReaderAfterItWasPutBack)
+{
+    const CTemporaryFolder folder;
+    Reader reader(folder.GetPath("reader"));
+    StateFile state("");
+    IasCard card({});
+    Orders orders(card, state, folder.GetPath("reader"));
+    orders.insert();
+    reader.acceptCard();
+    orders.follow("fault remove 1");
+    EXPECT_EQ(Bytes{}, reader.exchange(kSelect));
+    orders.follow("remove"); // waits until it is out
+    orders.insert();
+    reader.acceptCard();
+    reader.send({kPowerOn});
+    EXPECT_EQ(twoBytes(0x9000), reader.exchange(kSelect));
+    EXPECT_EQ(twoBytes(0x9000), reader.exchange(kSelect));
+}
+
+TEST(Simcard, SaysNothingWithoutPower)
+{
+    const CTemporaryFolder folder;
+    Reader reader(folder.GetPath("reader"));
+    IasCard ias({});
+    EidCard eid({});
+    for (SimulatedCard* card : {static_cast<SimulatedCard*>(&ias), static_cast<SimulatedCard*>(&eid)}) {
+        CardPlug plug(*card);
+        ASSERT_TRUE(plug.insert(folder.GetPath("reader")));
+        reader.acceptCard();
+        reader.send({kPowerOff});
+        EXPECT_EQ(Bytes{}, reader.exchange(kSelect));
+        reader.send({kPowerOn});
+        EXPECT_NE(Bytes{}, reader.exchange(kSelect));
+    }
 }
 
 TEST(Simcard, FollowsOrdersForFaults)
