@@ -105,6 +105,23 @@ long CCardConnectionPCSC::Reconnect()
     return IsUsable() ? ReconnectCard() : SCARD_E_INVALID_PARAMETER;
 }
 
+unsigned long CCardConnectionPCSC::RestorePower()
+{
+    // Nobody can switch it off then, and a further connection would wait for the end of our transaction.
+    if (IsInTransaction())
+        return SCARD_LEAVE_CARD;
+    // The service switches a card on when a program connects to it, but not when one reconnects.
+    SCARDHANDLE handle = 0;
+    DWORD protocol = 0;
+    const long result =
+        LogPcscResult("SCardConnect", CallPcsc(SCardConnect, m_card.context, GetReaderName(), GetPcscShareMode(m_share),
+                                               GetPcscProtocols(m_protocols), &handle, &protocol));
+    if (result == SCARD_S_SUCCESS)
+        LogPcscResult("SCardDisconnect", CallPcsc(SCardDisconnect, handle, SCARD_LEAVE_CARD));
+    // After a program has reconnected to it without power, only a reset helps.
+    return result == SCARD_W_UNPOWERED_CARD ? SCARD_RESET_CARD : SCARD_LEAVE_CARD;
+}
+
 long CCardConnectionPCSC::ReconnectCard()
 {
     DWORD protocol = 0;
@@ -112,8 +129,9 @@ long CCardConnectionPCSC::ReconnectCard()
     for (unsigned i = 0; i < kSharingTries && result == SCARD_E_SHARING_VIOLATION; ++i) {
         if (i > 0)
             usleep(kSharingWait * 1000);
+        const unsigned long disposition = RestorePower();
         result = LogPcscResult("SCardReconnect", CallPcsc(SCardReconnect, m_card.handle, GetPcscShareMode(m_share),
-                                                          GetPcscProtocols(m_protocols), SCARD_LEAVE_CARD, &protocol));
+                                                          GetPcscProtocols(m_protocols), disposition, &protocol));
     }
     if (result == SCARD_S_SUCCESS)
         CardReset(GetChannelProtocol(protocol));

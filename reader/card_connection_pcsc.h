@@ -51,6 +51,9 @@ private:
     template <typename Call>
     long CallCard(const char* name, const Call& call);
     long ReconnectCard();
+    /// For a card that another program has switched off, which the service reports like a reset. Never resets a card
+    /// that was only reset: two modules would go on with that for ever. Returns with what to reconnect.
+    unsigned long RestorePower();
     unsigned long AskCardStatus() const;
     bool IsUsable() const;
     bool IsInTransaction() const { return GetEpoch() != 0; }

@@ -9,15 +9,19 @@
 #include <gmock/gmock.h>
 #include <winscard.h>
 
-/// Answers each command with its own data field and 9000.
+/// Answers each command with its own data field and 9000, while it has power.
 class EchoCard : public SimulatedCard
 {
 public:
     explicit EchoCard(char mark = 'A') : m_mark(mark) {}
 
     Bytes atr() const override { return {0x3B, 0x01, static_cast<uint8_t>(m_mark)}; }
-    void power(bool) override {}
-    void reset() override { ++m_resets; }
+    void power(bool on) override { m_hasPower = on; }
+    void reset() override
+    {
+        m_hasPower = true;
+        ++m_resets;
+    }
     std::string save() const override { return {}; }
 
     int resets() const { return m_resets; }
@@ -25,11 +29,14 @@ public:
 protected:
     Bytes answer(const Bytes& command) override
     {
+        if (!m_hasPower)
+            return {};
         return (command.size() > 5 ? Bytes(command.begin() + 5, command.end()) : Bytes{}) + Bytes{0x90, 0x00};
     }
 
 private:
     const char m_mark;
+    std::atomic<bool> m_hasPower{false};
     std::atomic<int> m_resets{0};
 };
 
@@ -52,6 +59,14 @@ public:
     {
         EXPECT_EQ(SCARD_S_SUCCESS,
                   SCardReconnect(m_card, SCARD_SHARE_SHARED, kProtocols, SCARD_RESET_CARD, &m_protocol));
+    }
+    /// Disconnects; the card has no power then.
+    void SwitchCardOff() { EXPECT_EQ(SCARD_S_SUCCESS, SCardDisconnect(m_card, SCARD_UNPOWER_CARD)); }
+    /// As a program does that takes a card without power for one that was reset.
+    void ReconnectOnly()
+    {
+        EXPECT_EQ(SCARD_S_SUCCESS,
+                  SCardReconnect(m_card, SCARD_SHARE_SHARED, kProtocols, SCARD_LEAVE_CARD, &m_protocol));
     }
     void Begin() { EXPECT_EQ(SCARD_S_SUCCESS, SCardBeginTransaction(m_card)); }
     void End() { EXPECT_EQ(SCARD_S_SUCCESS, SCardEndTransaction(m_card, SCARD_LEAVE_CARD)); }

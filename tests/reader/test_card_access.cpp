@@ -103,6 +103,47 @@ TEST_F(CardAccess, GoesOnWithACardThatAnotherProgramHasReset)
     EXPECT_EQ(0, Send());
 }
 
+TEST_F(CardAccess, GivesACardItsPowerBack)
+{
+    for (const bool isHandled : {false, true}) {
+        SCOPED_TRACE(isHandled ? "another program has taken it for a reset" : "nobody has seen it");
+        COtherProgram other(m_reader);
+        COtherProgram(m_reader).SwitchCardOff();
+        if (isHandled)
+            other.ReconnectOnly();
+        EXPECT_EQ(0, Send());
+        const COtherProgram next(m_reader); // everybody can connect
+    }
+}
+
+TEST_F(CardAccess, DoesNotAnswerAResetWithAnother)
+{
+    const std::unique_ptr<CCardConnection> second = Connect();
+    const auto use = [&](CCardConnection* connection) {
+        for (int i = 0; i < 20; ++i)
+            EXPECT_TRUE(CChannelLocker(&m_channel, connection).IsHeld());
+    };
+    const auto useBoth = [&] {
+        const auto other = std::async(std::launch::async, use, second.get());
+        use(m_connection.get());
+    };
+    COtherProgram careless(m_reader);
+    COtherProgram(m_reader).ResetCard();
+    useBoth();
+    EXPECT_EQ(1, m_card.resets());
+    COtherProgram(m_reader).SwitchCardOff();
+    useBoth();
+    EXPECT_EQ(1, m_card.resets());
+
+    COtherProgram(m_reader).SwitchCardOff();
+    careless.ReconnectOnly();
+    useBoth();
+    const int resets = m_card.resets();
+    EXPECT_GT(resets, 1);
+    useBoth();
+    EXPECT_EQ(resets, m_card.resets());
+}
+
 TEST_F(CardAccess, NumbersTheTimesWithoutOtherPrograms)
 {
     EXPECT_EQ(0, m_connection->GetEpoch());
