@@ -91,25 +91,6 @@ TEST(Simcard, KeepsTheCardInItsFile)
     EXPECT_EQ("", StateFile(folder.Write("empty", "")).read()); // as mktemp leaves it
 }
 
-TEST(Simcard, StaysInTheReaderAfterItWasPutBack)
-{
-    const CTemporaryFolder folder;
-    Reader reader(folder.GetPath("reader"));
-    StateFile state("");
-    IasCard card({});
-    Orders orders(card, state, folder.GetPath("reader"));
-    orders.insert();
-    reader.acceptCard();
-    orders.follow("fault remove 1");
-    EXPECT_EQ(Bytes{}, reader.exchange(kSelect));
-    orders.follow("remove"); // waits until it is out
-    orders.insert();
-    reader.acceptCard();
-    reader.send({kPowerOn});
-    EXPECT_EQ(twoBytes(0x9000), reader.exchange(kSelect));
-    EXPECT_EQ(twoBytes(0x9000), reader.exchange(kSelect));
-}
-
 TEST(Simcard, SaysNothingWithoutPower)
 {
     const CTemporaryFolder folder;
@@ -143,6 +124,14 @@ TEST(Simcard, FollowsOrdersForFaults)
     EXPECT_EQ(twoBytes(0x6A84), reader.exchange(kSelect));
     EXPECT_TRUE(orders.follow("fault lost 1"));
     EXPECT_EQ(Bytes{}, reader.exchange(kSelect));
+    EXPECT_TRUE(orders.follow("fault remove 1"));
+    EXPECT_EQ(Bytes{}, reader.exchange(kSelect));
+    EXPECT_TRUE(orders.follow("remove")); // waits until it is out
+    EXPECT_TRUE(orders.follow("insert"));
+    reader.acceptCard();
+    reader.send({kPowerOn});
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(twoBytes(0x9000), reader.exchange(kSelect)) << "it stays in the reader";
 
     for (const char* order : {"fault", "fault lost", "fault lost 0", "fault flood 1", "fault lost 1 XY",
                               "fault status 1 A4", "save", "fly"}) {
