@@ -1,5 +1,7 @@
 /// How many commands the everyday operations send to the IAS card.
+#include "common/bytes/hex_text.h"
 #include "tests/token_ias/fixture/command_budget.h"
+#include "tests/token_ias/fixture/hashes.h"
 #include "tests/token_ias/fixture/test_module.h"
 
 namespace {
@@ -63,4 +65,33 @@ TEST(CardCommands, AreOneLessForAnEcSignature)
     module.card().takeCommands();
     ASSERT_EQ(CKR_OK, session.sign(key, CKM_ECDSA_SHA256, bytesOf("text")).code);
     expectAtMost(19, "ec_signature", module);
+}
+
+TEST(CardCommands, AreAsFewWithEveryMechanismAndCurve)
+{
+    TestModule module;
+    const Session session = module.openAsUser();
+    const Bytes text = bytesOf("text");
+    const auto expectFew = [&](CK_OBJECT_HANDLE key, const Mechanism& mechanism, const Bytes& data) {
+        module.card().takeCommands();
+        ASSERT_EQ(CKR_OK, session.sign(key, mechanism, data).code);
+        expectAtMost(20, "any_signature", module);
+    };
+    const CK_OBJECT_HANDLE rsaKey = session.add(TestKey::rsa(1).privateKey("rsa"));
+    for (const Hash& hash : kHashes) {
+        const Bytes digest = hashOf(hash.name, text);
+        const Bytes pss = memoryOf(CK_RSA_PKCS_PSS_PARAMS{hash.digest, hash.mgf, digest.size()});
+        expectFew(rsaKey, hash.pkcs1, text);
+        expectFew(rsaKey, CKM_RSA_PKCS, FromHexText(hash.digestInfoStart) + digest);
+        expectFew(rsaKey, CKM_RSA_PKCS, digest);
+        expectFew(rsaKey, {hash.pss, pss}, text);
+        expectFew(rsaKey, {CKM_RSA_PKCS_PSS, pss}, digest);
+    }
+    for (const char* curve : {"secp224r1", "prime256v1", "secp384r1", "brainpoolP512r1", "secp521r1"}) {
+        const CK_OBJECT_HANDLE key = session.generateEc(curve).privateKey;
+        for (const Hash& hash : kHashes) {
+            expectFew(key, hash.ecdsa, text);
+            expectFew(key, CKM_ECDSA, hashOf(hash.name, text));
+        }
+    }
 }

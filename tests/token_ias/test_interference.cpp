@@ -2,6 +2,7 @@
 #include "tests/token_ias/fixture/test_module.h"
 
 #include <atomic>
+#include <functional>
 #include <thread>
 
 TEST(OtherPrograms, DoNotSpoilTheNextSignatureOrDecryption)
@@ -26,6 +27,63 @@ TEST(OtherPrograms, DoNotSpoilTheNextSignatureOrDecryption)
         EXPECT_EQ(secret, session.decrypt(key, CKM_RSA_PKCS, publicKey.encrypt(secret)).bytes);
         EXPECT_EQ(CKR_OK, module.open().close());
         EXPECT_EQ(CKR_OK, publicKey.checkSigning(session, key));
+    }
+}
+
+TEST(OtherPrograms, NeverHaveTheirNewKeyUsedInThePlaceOfTheOldOne)
+{
+    const TestKey small = TestKey::newRsa(1024);
+    const TestKey ec = TestKey::newEc(); // a key that the simulated card generates would be the old one again
+    const struct
+    {
+        const char* what;
+        const char* label;
+        Mechanism mechanism;
+        std::function<void(const Session&)> replace;
+    } rows[] = {
+        {"RSA", kRsaKey, CKM_SHA256_RSA_PKCS,
+         [](const Session& other) {
+             other.add(with(TestKey::rsa(2).privateKey("new"), {{CKA_SIGN, false}}));
+         }},
+        {"RSA with PSS",
+         kRsaKey,
+         {CKM_SHA256_RSA_PKCS_PSS, memoryOf(CK_RSA_PKCS_PSS_PARAMS{CKM_SHA256, CKG_MGF1_SHA256, 32})},
+         [](const Session& other) { other.add(TestKey::rsa(2).privateKey("new")); }},
+        {"a shorter key", kRsaKey, CKM_SHA256_RSA_PKCS,
+         [&](const Session& other) { other.add(small.privateKey("new")); }},
+        {"no new key", kRsaKey, CKM_SHA256_RSA_PKCS, [](const Session&) {}},
+        {"EC", kEcKey, CKM_ECDSA_SHA256,
+         [&](const Session& other) {
+             other.add(ec.publicKey("new"));
+             other.add(ec.privateKey("new"));
+         }},
+    };
+    Bytes text = bytesOf("text");
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.what);
+        TestModule module(withKeys());
+        const Session session = module.openAsUser();
+        const CK_OBJECT_HANDLE key = session.findOne(CKO_PRIVATE_KEY, row.label);
+        const Session begun = module.open();
+        Bytes parameter = row.mechanism.parameter;
+        CK_MECHANISM mechanism = {row.mechanism.type, parameter.data(), parameter.size()};
+        ASSERT_EQ(CKR_OK, C_SignInit(begun, &mechanism, key));
+        ASSERT_EQ(CKR_OK, C_SignUpdate(begun, text.data(), text.size()));
+
+        const Session other = module.openAsUser(module.plugOtherProgram());
+        for (const CK_OBJECT_CLASS objectClass : {CKO_CERTIFICATE, CKO_PRIVATE_KEY})
+            ASSERT_EQ(CKR_OK, other.destroy(other.findOne(objectClass, row.label)));
+        row.replace(other);
+
+        Bytes signature(256);
+        CK_ULONG length = signature.size();
+        EXPECT_EQ(CKR_OBJECT_HANDLE_INVALID, C_SignFinal(begun, signature.data(), &length));
+        EXPECT_EQ(Bytes(256), signature);
+        EXPECT_EQ(CKR_OBJECT_HANDLE_INVALID, session.sign(key, row.mechanism, text).code);
+        if (row.label == kRsaKey) {
+            EXPECT_EQ(CKR_OBJECT_HANDLE_INVALID,
+                      session.decrypt(key, CKM_RSA_PKCS, TestKey::rsa(1).encrypt(text)).code);
+        }
     }
 }
 

@@ -3,6 +3,7 @@
 
 #include "common/bytes/byte_block.h"
 #include "crypto/certificates/x509.h"
+#include "pkcs11/api/log_frame.h"
 #include "token/containers/key_container.h"
 #include "token/objects/object_shelf.h"
 
@@ -74,6 +75,16 @@ public:
     /// CKR_OBJECT_HANDLE_INVALID when another program has destroyed or replaced the container's key. Comes before
     /// every change of a container that the operation did not make itself.
     virtual void requireSameKeyOnCard(const CKeyContainer& container) const = 0;
+    /// For work that the card does with the container's private key. When it fails because that key is no longer there,
+    /// the failure is CKR_OBJECT_HANDLE_INVALID as well.
+    template <typename Work>
+    auto runWithKey(const CKeyContainer& container, const Work& work) const -> decltype(work())
+    {
+        return RunReported(work, [&](CK_RV code) {
+            if (code == CKR_DEVICE_ERROR || code == CKR_DATA_LEN_RANGE)
+                requireSameKeyOnCard(container);
+        });
+    }
 
     /// Shows a copy of this key in a container whose own public key is hidden or missing, and returns that copy. It
     /// takes over the handle of a hidden key.

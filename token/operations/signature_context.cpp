@@ -124,6 +124,18 @@ void StartSignature(const CP11CardToken& token, const signature_direction& direc
     (session.*direction.setContext)(std::move(context));
 }
 
+bool AcceptsSignature(const CP11Object* publicKey, uint64_t scheme, CByteRun data, CByteRun signature)
+{
+    const auto verify = [&] {
+        Require(publicKey != nullptr, CKR_KEY_HANDLE_INVALID);
+        const std::unique_ptr<CKeyAsymetric> context = LoadKey(*publicKey, false);
+        RequireDone(context->SetParam(KEY_P_MECHANISM, scheme) && context->Init(KEY_OP_VERIFY) &&
+                        context->Process(data.data, data.size, signature.data, signature.size),
+                    *context);
+    };
+    return GetFailureOf(verify) == CKR_OK;
+}
+
 CKeyAsymetric& GetOpenSignature(CKeyContext* context)
 {
     auto& key = GetRunning<CKeyAsymetric>(context);

@@ -1,6 +1,7 @@
 /// The software key in which a signature is made, prepared for the card, or verified.
 #pragma once
 
+#include "common/bytes/byte_block.h"
 #include "crypto/keys/key_asymetric.h"
 #include "pkcs11/slots/session.h"
 #include "token/operations/mechanism_checks.h"
@@ -26,6 +27,10 @@ inline constexpr signature_direction kVerification = {
 /// was.
 void StartSignature(const CP11CardToken& token, const signature_direction& direction, CK_SESSION_HANDLE hSession,
                     const CK_MECHANISM* mechanism, CK_OBJECT_HANDLE hKey);
+
+/// Whether the public key, which may be null, accepts what its private key is said to have made of the data. The scheme
+/// is a `key_mechanism` without a digest.
+[[nodiscard]] bool AcceptsSignature(const CP11Object* publicKey, uint64_t scheme, CByteRun data, CByteRun signature);
 
 /// The running context, when it still takes data; otherwise CKR_OPERATION_NOT_INITIALIZED.
 CKeyAsymetric& GetOpenSignature(CKeyContext* context);

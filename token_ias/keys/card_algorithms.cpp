@@ -1,7 +1,9 @@
 #include "token_ias/keys/card_algorithms.h"
 
 #include "crypto/digest_info.h"
+#include "crypto/keys/pkcs1_encoding.h"
 #include "token/operations/card_keys.h"
+#include "token/operations/signature_context.h"
 #include "token/require.h"
 
 namespace {
@@ -29,6 +31,9 @@ constexpr hash_algorithms kHashes[] = {
     {DIGEST_SHA512, asn_digest_id::Sha512, 64, "RSA_SHA512_PKCS1", "RSA_SHA512_PSS", "ECDSA_SHA512",
      "RSA_PKCS_OEAP_SHA512"},
 };
+
+/// The part of KEY_P_MECHANISM that names a digest.
+constexpr uint64_t kDigestMask = 0xFF;
 
 template <typename Test>
 const hash_algorithms* FindHash(const Test& fits)
@@ -103,6 +108,18 @@ signing_input PrepareSigningInput(CKeyAsymetric& key)
     if (const hash_algorithms* hash = FindHashOf(mechanism, KEY_MECH_ECDSA))
         return {hash->ecdsa, GetComputedHash(key, *hash)};
     throw CP11Exception(CKR_MECHANISM_INVALID);
+}
+
+bool AcceptsSignature(const CP11Object* publicKey, CKeyAsymetric& key, CByteRun signature)
+{
+    const uint64_t digest = GetKeyMechanism(key) & kDigestMask;
+    const uint64_t scheme = GetKeyMechanism(key) - digest;
+    const hash_algorithms* hash = FindHash([&](const hash_algorithms& row) { return row.digest == digest; });
+    const CSecureBytes data = hash != nullptr ? GetComputedHash(key, *hash) : GetGivenData(key);
+    if (scheme != KEY_MECH_RSA_PKCS1)
+        return AcceptsSignature(publicKey, scheme, {data.data(), data.size()}, signature);
+    const auto block = EncodePkcs1Signature(GetMbedTlsDigest(digest), data, GetKeyBytes(key));
+    return block && AcceptsSignature(publicKey, KEY_MECH_RSA_RAW, {block->data(), block->size()}, signature);
 }
 
 const char* GetDecryptionAlgorithm(CKeyAsymetric& key)

@@ -62,10 +62,14 @@ CK_ULONG CPrivateKeys::Sign(CKeyAsymetric& key, CK_BYTE* signature, CK_ULONG roo
                                              {&m_login.GetAuthenticator(), m_login.IsEmulated()});
 
     const CAuthenticatorWorker worker(*pin.authenticator, !pin.isEmulated);
-    const std::vector<uint8_t> made = signPrivate(object, PrepareSigningInput(key), room);
+    const std::vector<uint8_t> made =
+        m_containers.runWithKey(container, [&] { return signPrivate(object, PrepareSigningInput(key), room); });
     if (pin.isEmulated && role == ROLE_3)
         m_card.MakeWrapper().DeactivateSecureMessaging(false); // selecting the applet again could undo the login
     afterSigning(m_card, pin);
+    // Another program can have put a new key in this one's place. To ask the card each time would cost commands.
+    if (!AcceptsSignature(container.GetPublicKey(), key, {made.data(), made.size()}))
+        m_containers.requireSameKeyOnCard(container);
 
     std::copy(made.begin(), made.end(), signature);
     return made.size();
@@ -112,8 +116,9 @@ CSecureBytes CPrivateKeys::Decrypt(CKeyAsymetric& key, const CK_BYTE* cryptogram
     const CChannelLocker lock = m_card.Lock();
     const CAuthenticatorWorker worker(m_login.GetAuthenticator(), true);
     const CP11Object& object = *m_token.GetObject(GetKeyHandle(key));
+    const CKeyContainer& container = *m_containers.findContainer(object.GetHandle(), ELookup::Exception);
     CSecureBytes block(cryptogram, cryptogram + length);
-    cryptPrivateRSA(GetDecryptionAlgorithm(key), object, block);
+    m_containers.runWithKey(container, [&] { cryptPrivateRSA(GetDecryptionAlgorithm(key), object, block); });
     return block;
 }
 

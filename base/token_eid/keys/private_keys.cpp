@@ -7,6 +7,7 @@
 #include "base/token_eid/login/authenticator_worker.h"
 #include "token/card_token.h"
 #include "token/error_lines.h"
+#include "token/operations/signature_context.h"
 #include "token/require.h"
 
 namespace eid {
@@ -82,9 +83,16 @@ void CPrivateKeys::cryptPrivateRSA(const CP11Object& key, CSecureBytes& block, E
         LogPrint(LOG_INFO, "Container number : %d\n", container.GetIndex());
         LogPrint(LOG_INFO, "Key number : %d\n", container.GetKeyNumber());
 
-        CCardCrypto crypto(m_card.GetContext());
-        Require(crypto.OpenSession(BK_MD_SM_LEVEL_KEY_USE) == 0, CKR_GENERAL_ERROR);
-        (use == EUse::Sign ? SignOnCard : DecryptOnCard)(m_card.GetContext(), container, block);
+        const CSecureBytes given = block;
+        m_containers.runWithKey(container, [&] {
+            CCardCrypto crypto(m_card.GetContext());
+            Require(crypto.OpenSession(BK_MD_SM_LEVEL_KEY_USE) == 0, CKR_GENERAL_ERROR);
+            (use == EUse::Sign ? SignOnCard : DecryptOnCard)(m_card.GetContext(), container, block);
+        });
+        // Another program can have put a new key in this one's place. To ask the card each time would cost commands.
+        if (!AcceptsSignature(container.GetPublicKey(), KEY_MECH_RSA_RAW, {given.data(), given.size()},
+                              {block.data(), block.size()}))
+            m_containers.requireSameKeyOnCard(container);
     };
     CLogFrame("CP11Token_eiD::cryptPrivateRSA", "%p,%p,%s", static_cast<const void*>(&key),
               static_cast<void*>(block.data()), use == EUse::Sign ? "SIGN" : "DECRYPT")

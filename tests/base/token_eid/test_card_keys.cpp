@@ -159,6 +159,42 @@ TEST(EidKeys, RefuseAResultThatSomebodyHasChangedOnTheWay)
     EXPECT_EQ(CKR_DEVICE_ERROR, user.session.decrypt(user.key, CKM_RSA_X_509, Bytes(kKeyBytes, 1)).code);
 }
 
+TEST(EidKeys, AreNeverReplacedByAnotherProgramsNewKeyUnnoticed)
+{
+    const TestKey small = TestKey::newRsa(1024);
+    const std::pair<const char*, std::function<void(const Session&)>> rows[] = {
+        {"a key for deciphering alone",
+         [](const Session& other) {
+             other.add(with(TestKey::rsa(2).privateKey("new"), {{CKA_SIGN, false}}));
+         }},
+        {"a shorter key", [&](const Session& other) { other.add(small.privateKey("new")); }},
+        {"no new key", [](const Session&) {}},
+    };
+    Bytes text = kText;
+    for (const auto& [what, replace] : rows) {
+        SCOPED_TRACE(what);
+        KeyHolder user(withoutSessionPins());
+        const Session begun = user.open();
+        CK_MECHANISM mechanism = {CKM_SHA256_RSA_PKCS, nullptr, 0};
+        ASSERT_EQ(CKR_OK, C_SignInit(begun, &mechanism, user.key));
+        ASSERT_EQ(CKR_OK, C_SignUpdate(begun, text.data(), text.size()));
+
+        const Session other = user.openAsUser(user.plugOtherProgram());
+        for (const CK_OBJECT_HANDLE object : other.find())
+            ASSERT_EQ(CKR_OK, other.destroy(object));
+        replace(other);
+
+        Bytes signature(kKeyBytes);
+        CK_ULONG length = signature.size();
+        EXPECT_EQ(CKR_OBJECT_HANDLE_INVALID, C_SignFinal(begun, signature.data(), &length));
+        EXPECT_EQ(Bytes(kKeyBytes), signature);
+        EXPECT_EQ(CKR_OBJECT_HANDLE_INVALID, user.signText());
+        for (const CK_MECHANISM_TYPE padding : {CKM_RSA_PKCS, CKM_RSA_X_509})
+            EXPECT_EQ(CKR_OBJECT_HANDLE_INVALID,
+                      user.session.decrypt(user.key, padding, user.publicKey.encrypt(kText)).code);
+    }
+}
+
 TEST(EidKeys, SignAfterAResetBetweenLoginAndSignature)
 {
     KeyHolder user(withoutSessionPins());
