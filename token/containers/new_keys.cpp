@@ -1,5 +1,6 @@
 #include "token/containers/new_keys.h"
 
+#include "pkcs11/objects/attribute_dump.h"
 #include "pkcs11/objects/rsa_components.h"
 #include "pkcs11/objects/rsa_key_object.h"
 #include "pkcs11/slots/token.h"
@@ -33,6 +34,13 @@ void RequireKeySize(const CP11Token& token, CK_KEY_TYPE keyType, CK_ULONG keyBit
     Require(keyBits >= token.GetULong(isRsa ? TOKEN_A_MIN_RSA_KEY_SIZE : TOKEN_A_MIN_ECC_KEY_SIZE) &&
                 keyBits <= token.GetULong(isRsa ? TOKEN_A_MAX_RSA_KEY_SIZE : TOKEN_A_MAX_ECC_KEY_SIZE),
             CKR_KEY_SIZE_RANGE);
+}
+
+void WipeSecrets(CP11PrivateKey& key)
+{
+    for (const CAttribute* attribute : key.GetAttributes())
+        if (IsSecretAttribute(attribute->GetId(), CKO_PRIVATE_KEY))
+            SetInternally(key, attribute->GetId(), nullptr, 0);
 }
 
 std::unique_ptr<CP11PublicKey> DeriveHiddenPublicKey(const CP11PrivateKey& rsaKey)

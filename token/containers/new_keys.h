@@ -15,6 +15,8 @@ CK_ULONG CheckRsaKey(const CP11Object& key);
 /// CKR_KEY_SIZE_RANGE for a size outside the token's bounds for RSA or EC keys.
 void RequireKeySize(const CP11Token& token, CK_KEY_TYPE keyType, CK_ULONG keyBits);
 
+/// For a private key that the card has taken over: leaves the object with what one has that is read from the card.
+void WipeSecrets(CP11PrivateKey& key);
 /// The public half of an imported RSA key, which stays hidden until the application brings it too.
 [[nodiscard]] std::unique_ptr<CP11PublicKey> DeriveHiddenPublicKey(const CP11PrivateKey& rsaKey);
 /// Fills in what follows from the values of the container's two RSA keys, and gives both the label of the private one,

@@ -4,6 +4,7 @@
 #include "crypto/keys/ec_params.h"
 #include "token/card_token.h"
 #include "token/containers/member_attributes.h"
+#include "token/containers/new_keys.h"
 #include "token/require.h"
 #include "token_ias/card/card_access.h"
 #include "token_ias/containers/card_public_key.h"
@@ -96,6 +97,7 @@ void CContainers::importTokenContainerKey(CKeyContainer& container, std::unique_
         Require(m_card.MakeWrapper().CreateContainerKey(container.GetIndex(), MD_KEY_IMPORT, &key, nullptr, 0),
                 CKR_DEVICE_ERROR);
         container.SetPublicValue(static_cast<const uint8_t*>(key.modulus.data), key.modulus.size);
+        WipeSecrets(*rsaKey);
         container.ReplacePrivateKey(std::move(rsaKey));
     };
     CMethodFrame(kIasDialect, __func__, &container, rsaKey.get()).Run(work, LOG_LEAVE);
@@ -114,6 +116,7 @@ void CContainers::importTokenContainerKey(CKeyContainer& container, std::unique_
         Require(m_card.MakeWrapper().CreateContainerKey(container.GetIndex(), MD_KEY_IMPORT, &key, nullptr, 0),
                 CKR_DEVICE_ERROR);
         container.SetPublicValue(point.GetData(), point.GetLength());
+        WipeSecrets(*ecPrivateKey);
         container.ReplacePrivateKey(std::move(ecPrivateKey));
         container.ReplacePublicKey(std::move(ecPublicKey));
     };

@@ -9,6 +9,7 @@
 #include "base/token_eid/eid_dialect.h"
 #include "pkcs11/objects/rsa_key_object.h"
 #include "token/containers/member_attributes.h"
+#include "token/containers/new_keys.h"
 #include "token/require.h"
 
 #include <algorithm>
@@ -167,6 +168,7 @@ void CContainers::importContainerKey(CKeyContainer& container, std::unique_ptr<C
         m_card.RaiseCounters(kContainersAndFiles);
 
         container.SetPublicValue(static_cast<const uint8_t*>(modulus.data), modulus.size);
+        WipeSecrets(*key);
         container.ReplacePrivateKey(std::move(key));
     });
 }

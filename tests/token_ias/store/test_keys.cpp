@@ -305,9 +305,14 @@ TEST(StoredKeys, ThePublicKeyTakesAlongAContainerThatAFailureHasLeft)
 
 TEST(StoredKeys, AKeyThatComesAgainCostsNoCertificate)
 {
-    for (const TestKey& key : {TestKey::rsa(1), TestKey::newEc()}) {
+    const std::pair<TestKey, Names> rows[] = {
+        {TestKey::rsa(1), {"certificate old", "private new", "public again"}},
+        // The public half of an EC key goes with the new private one. The old one was never destroyed.
+        {TestKey::newEc(), {"certificate old", "private new", "public again", "public old"}},
+    };
+    for (const auto& [key, expected] : rows) {
         TestModule module;
-        const Session session = module.openAsUser();
+        Session session = module.openAsUser();
         session.add(key.publicKey("old"));
         session.add(key.privateKey("old"));
         session.add(key.certificate("old"));
@@ -318,10 +323,11 @@ TEST(StoredKeys, AKeyThatComesAgainCostsNoCertificate)
         EXPECT_EQ(1u, CardFiles(module).countKeys());
 
         session.add(key.privateKey("new"));
-        session.add(key.publicKey("new"));
         EXPECT_EQ(CKR_OK, signWith(session, "new", key));
-        EXPECT_EQ((Names{"certificate old", "private new", "public again", "public new"}), namesOf(session));
-        expectSameAfterRestart(module, session);
+        module.restart();
+        session = module.openAsUser();
+        EXPECT_EQ(expected, namesOf(session));
+        EXPECT_EQ(CKR_OK, signWith(session, "new", key));
     }
 }
 
