@@ -30,17 +30,17 @@ CK_RV GetResult(const Work& work)
     }
 }
 
-/// Logs, locks, and turns exceptions into the function's result. `Locks` is the module's own: made of `locks`, it holds
-/// them to the end.
-template <typename Locks, typename Which, typename Work, typename... Args>
-CK_RV RunExported(const char* name, Which locks, const Work& work, Args... args)
+/// Logs, locks, and turns exceptions into the function's result. `lock` takes the module's own locks, and what it
+/// returns holds them to the end.
+template <typename Lock, typename Work, typename... Args>
+CK_RV RunExported(const char* name, const Lock& lock, const Work& work, Args... args)
 {
     const CModuleCall call;
     if (!call.IsAdmitted())
         return CKR_GENERAL_ERROR;
     if (IsLogging())
         LogEnter("%s(%s)\n", name, CArgumentText(args...).Get());
-    Locks held(locks);
+    const auto held = lock();
     CK_RV rv = GetResult(work);
     if (IsLogging())
         LogLeave(kLogStyle.exportedResult, name, rv, GetCkrName(rv));

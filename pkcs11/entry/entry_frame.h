@@ -15,7 +15,7 @@ enum class EEntryLocks
 class CGlobalLock
 {
 public:
-    explicit CGlobalLock(EEntryLocks)
+    CGlobalLock()
     {
         if (g_pP11Mutex != nullptr)
             m_mutex.emplace(*g_pP11Mutex);
@@ -41,5 +41,6 @@ CK_RV RunEntry(const char* name, EEntryLocks locks, const Work& work, Args... ar
             managerLock.emplace(g_pP11Manager);
         return work();
     };
-    return RunExported<CGlobalLock>(name, locks, lockedWork, args...);
+    return RunExported(
+        name, [] { return CGlobalLock(); }, lockedWork, args...);
 }

@@ -42,6 +42,6 @@ CK_RV GetProxyResult(const Work& work)
 template <typename Work, typename... Args>
 CK_RV RunEntry(const char* name, EEntryLocks locks, const Work& work, Args... args)
 {
-    return RunExported<CEntryLocks>(
-        name, locks, [&] { return GetProxyResult(work); }, args...);
+    return RunExported(
+        name, [&] { return CEntryLocks(locks); }, [&] { return GetProxyResult(work); }, args...);
 }

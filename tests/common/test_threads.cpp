@@ -126,6 +126,27 @@ TEST(Thread, RunsOnceAtATimeAndEndsWhenAsked)
     EXPECT_FALSE(worker.IsRunning());
 }
 
+TEST(Thread, IsCancelledOnlyWhenItDoesNotEndInTime)
+{
+    CTEvent never(false, false);
+    bool hasEnded = false;
+    CWorker obedient([&](CWorker& self) {
+        while (!self.IsStopRequested())
+            usleep(1000);
+        hasEnded = true;
+    });
+    CWorker stubborn([&](CWorker&) { never.Wait(kWaitForever); });
+
+    ASSERT_TRUE(obedient.Start());
+    obedient.WaitOrCancel(5000);
+    EXPECT_TRUE(hasEnded);
+    for (int i = 0; i < 2; ++i) {
+        ASSERT_TRUE(stubborn.Start());
+        stubborn.WaitOrCancel(10);
+        EXPECT_FALSE(stubborn.IsRunning());
+    }
+}
+
 TEST(Thread, LeavesSignalsToTheHost)
 {
     CTEvent end(false, false);
