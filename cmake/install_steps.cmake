@@ -5,12 +5,25 @@ set(talvo_settings [[@CMAKE_INSTALL_SYSCONFDIR@/vandor]])
 cmake_path(ABSOLUTE_PATH talvo_modules BASE_DIRECTORY "${CMAKE_INSTALL_PREFIX}/")
 cmake_path(ABSOLUTE_PATH talvo_settings BASE_DIRECTORY "${CMAKE_INSTALL_PREFIX}/")
 
-# Sample settings never replace somebody's own.
+# Makes a folder that everybody can read, whatever the umask is. Those that are there keep their modes, but for the
+# product's own.
+function(talvo_make_folder folder)
+  cmake_path(ABSOLUTE_PATH folder BASE_DIRECTORY "${CMAKE_INSTALL_PREFIX}/")
+  cmake_path(GET folder PARENT_PATH parent)
+  cmake_path(IS_PREFIX talvo_settings "${folder}" is_own)
+  if(NOT folder STREQUAL parent AND (is_own OR NOT EXISTS "$ENV{DESTDIR}${folder}"))
+    talvo_make_folder("${parent}")
+    file(INSTALL DESTINATION "${folder}" TYPE DIRECTORY FILES "")
+  endif()
+endfunction()
+
+# Sample settings never replace somebody's own. They are not in the list of installed files, so uninstalling keeps them.
 function(talvo_put_settings sample)
   cmake_path(GET sample FILENAME name)
   if(EXISTS "$ENV{DESTDIR}${talvo_settings}/${name}")
     message(STATUS "Keeping: $ENV{DESTDIR}${talvo_settings}/${name}")
   else()
+    talvo_make_folder("${talvo_settings}")
     file(INSTALL "${sample}" DESTINATION "${talvo_settings}")
   endif()
 endfunction()
@@ -32,10 +45,11 @@ function(talvo_sign)
   set(script [[@PROJECT_SOURCE_DIR@/scripts/sign-module.sh]])
   set(build [[@PROJECT_BINARY_DIR@]])
   set(key [[@TALVO_PRIVATE_KEY@]])
-  file(INSTALL DESTINATION "${talvo_settings}/sigs/x64" TYPE DIRECTORY FILES "")
+  talvo_make_folder("${talvo_settings}/sigs/x64")
   foreach(name ${ARGN})
     set(file "$ENV{DESTDIR}${talvo_modules}/${name}")
     set(signature "$ENV{DESTDIR}${talvo_settings}/sigs/x64/${name}.sig")
+    list(APPEND CMAKE_INSTALL_MANIFEST_FILES "${talvo_settings}/sigs/x64/${name}.sig")
     if(key STREQUAL "")
       set_property(GLOBAL APPEND_STRING PROPERTY talvo_left_to_do
         "\n  '${script}' '${build}' \"$KEY\" '${file}' '${signature}'")
@@ -44,6 +58,7 @@ function(talvo_sign)
       execute_process(COMMAND "${script}" "${build}" "${key}" "${file}" "${signature}" COMMAND_ERROR_IS_FATAL ANY)
     endif()
   endforeach()
+  set(CMAKE_INSTALL_MANIFEST_FILES "${CMAKE_INSTALL_MANIFEST_FILES}" PARENT_SCOPE)
 endfunction()
 
 # The last step tells what whoever installs must know.

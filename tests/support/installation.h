@@ -12,8 +12,12 @@ class CInstallation
 public:
     CInstallation()
     {
-        const std::string install = "DESTDIR=" + m_root.GetPath("") + " " CMAKE " --install " BUILD_FOLDER;
-        EXPECT_EQ(0, system((install + " --prefix /usr/local >/dev/null").c_str()));
+        // What 'cmake --install' runs, but for its list of installed files, by which a real installation is removed.
+        const std::string install = "cd " + m_root.GetPath("") +
+                                    " && sed 's|\"[^\"]*/[$]{CMAKE_INSTALL_MANIFEST}\"|/dev/null|' " BUILD_FOLDER
+                                    "/cmake_install.cmake >script"
+                                    " && DESTDIR=$PWD " CMAKE " -DCMAKE_INSTALL_PREFIX=/usr/local -P script >/dev/null";
+        EXPECT_EQ(0, system(install.c_str()));
         EXPECT_TRUE(enterOwnNamespace());
         if (testing::Test::HasFailure())
             throw std::runtime_error("not installed");

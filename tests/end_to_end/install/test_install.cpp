@@ -44,9 +44,19 @@ TEST(Installation, ShowsTheCardThroughTheProxyAndHasItsPinDialogReady)
 TEST(Installation, LeavesOutTheDebuggingInformationThatTheProxyWouldHashAtEveryStart)
 {
     const CInstallation installation;
-    const std::string sections = ReadCommand("readelf --sections --wide /usr/local/lib/libtalvokcm11.so");
-    EXPECT_NE(std::string::npos, sections.find(".symtab"));
-    EXPECT_EQ(std::string::npos, sections.find(".debug_info"));
+    for (const char* module : {"libtalvokcm11.so", "libtalvoproxyp11.so"}) {
+        const std::string sections = ReadCommand("readelf --sections --wide /usr/local/lib/" + std::string(module));
+        EXPECT_NE(std::string::npos, sections.find(".symtab")) << module;
+        EXPECT_EQ(std::string::npos, sections.find(".debug_info")) << module;
+    }
+}
+
+TEST(Installation, CanBeReadByEverybodyWhateverTheUmaskIs)
+{
+    const mode_t former = umask(077);
+    const CInstallation installation;
+    umask(former);
+    EXPECT_EQ("", ReadCommand("find /usr/local/lib /usr/local/etc ! -perm -o=r -o -type d ! -perm -o=x"));
 }
 
 TEST(Installation, HasTheOlderModuleWithItsReadersAndItsPinDialog)

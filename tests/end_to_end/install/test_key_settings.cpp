@@ -108,3 +108,11 @@ TEST_F(KeySettings, LeaveCommandsThatTakeOnlyTheFittingKey)
     EXPECT_EQ("", Run("KEY=own.pem; " + commands));
     EXPECT_TRUE(IsSignedWithOwnKey());
 }
+
+TEST_F(KeySettings, UninstallingByTheListLeavesOnlyTheSettings)
+{
+    Configure("");
+    Install();
+    EXPECT_EQ("", Run("sed \"s|^|$PWD/root|\" build/install_manifest.txt | xargs -d '\\n' rm"));
+    EXPECT_EQ("root/usr/local/etc/vandor/talvoproxy.x64.cfg ", Run("find root -type f"));
+}
