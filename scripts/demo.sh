@@ -52,10 +52,10 @@ demonstrate() {
   openssl dgst -sha256 -verify certified.pub -signature letter.sig letter.txt
 }
 
-with_dialog=false is_inside=false build='' options=()
+with_dialog=false is_inside=false build='' options=() packages=demo
 while [ $# -gt 0 ]; do
   case $1 in
-  --dialog) with_dialog=true options=(--dialog) ;;
+  --dialog) with_dialog=true options=(--dialog) packages=dialog ;;
   --build) build=$(realpath "${2:?--build needs a folder}") && shift ;;
   --inside) is_inside=true ;;
   *) sed -n '2,4s/^# //p' "$script" >&2 && exit 2 ;;
@@ -73,7 +73,7 @@ if $with_dialog && [ -z "${DISPLAY:-}" ]; then
 fi
 if [ -z "$build" ]; then
   cd "$root"
-  scripts/setup.sh
+  scripts/setup.sh "$packages"
   echo "Building; the first time this takes some minutes..."
   cmake --preset release >/dev/null
   cmake --build --preset release --target product simreader simcard >/dev/null

@@ -43,22 +43,22 @@ check_page() {
   says "Protocol +: TLSv$3" cat "$1"
 }
 
-# 'ssh -F ssh.conf server' then reaches a server that admits the keys in the file authorized_keys. The server talks
-# through a pipe, so it needs no port.
+# 'ssh -F ssh.conf server' then reaches a server that admits the keys in the file authorized_keys. The server is
+# given a socket, so it needs no port. It looks for that file in the user's home, where it sees the story's folder.
 prepare_ssh_server() {
-  ssh-keygen -q -t ed25519 -N '' -f host.key
-  if [ "$(id -u)" = 0 ]; then # the server then wants a folder in /run; the mount is seen in the sandbox only
-    mount -t tmpfs -o mode=755 story /run
-    mkdir /run/sshd
-  fi
-  cat >sshd.conf <<END
-HostKey $work/host.key
-AuthorizedKeysFile $work/authorized_keys
-AuthenticationMethods publickey
-StrictModes no
+  local as_user=()
+  [ "$(id -u)" = 0 ] || as_user=(--map-current-user --keep-caps)
+  dropbearkey -t ecdsa -f host.key >/dev/null 2>&1
+  ln -s . .ssh
+  install -m 600 /dev/null authorized_keys
+  cat >ssh_server <<END
+#!/bin/sh
+mount --bind . '$(getent passwd "$(id -u)" | cut -d: -f6)'
+exec /usr/sbin/dropbear -i -s -r host.key
 END
+  chmod +x ssh_server
   cat >ssh.conf <<END
-ProxyCommand env -u LD_PRELOAD /usr/sbin/sshd -i -e -f $work/sshd.conf
+ProxyCommand env -u LD_PRELOAD unshare --mount ${as_user[*]} socat - EXEC:./ssh_server
 IdentityFile none
 UserKnownHostsFile $work/known_hosts
 StrictHostKeyChecking accept-new
