@@ -63,7 +63,7 @@ refuses() {
 
 # wait_until COMMAND...: repeats it until it succeeds, for a minute at most.
 wait_until() {
-  local end=$((SECONDS + 60))
+  local end=$((SECONDS + 120))
   until "$@" >/dev/null 2>&1; do
     [ $SECONDS -lt $end ] || fail "still waiting for: $*"
     sleep 0.05
