@@ -66,8 +66,8 @@ bool CTokenAuthenticator::Authenticate(bool checkLogged)
         const uint32_t authenticated = m_card->GetInfo().authenticatedRoles;
 
         // A value that the holder has just given is none the worse for an earlier change.
-        const CK_ULONG moved = m_card->tokenCacheSynchronize(BK_MD_OPERATION_CHANGE_CACHE_PIN);
-        Require(!checkLogged || !(moved & BK_MD_OPERATION_CHANGE_CACHE_PIN), CKR_USER_NOT_LOGGED_IN, "PIN changed!\n");
+        if (hasPinCounterMoved() && checkLogged)
+            failAsChanged();
         if (checkLogged && authenticated != BK_MD_ROLE_NONE) {
             LogPrint(LOG_WARNING, "Logged role ( %u )!\n", authenticated);
             return false;
@@ -85,6 +85,27 @@ bool CTokenAuthenticator::Authenticate(bool checkLogged)
         verify(m_kind, value.data(), value.size(), nullptr, "BKMD_Authenticate", checkLogged);
         return true;
     });
+}
+
+void CTokenAuthenticator::RequireNoPinChange()
+{
+    if (hasPinCounterMoved())
+        failAsChanged();
+}
+
+bool CTokenAuthenticator::hasPinCounterMoved()
+{
+    // Only the login may take the counter over: whoever checks another value would hide the change from it.
+    const CK_ULONG adopted = m_login != nullptr ? BK_MD_OPERATION_CHANGE_CACHE_PIN : 0;
+    return (m_card->tokenCacheSynchronize(adopted) & BK_MD_OPERATION_CHANGE_CACHE_PIN) != 0;
+}
+
+/// The value is probably an old one, and sending it would cost the PIN a try for each program that holds it.
+void CTokenAuthenticator::failAsChanged()
+{
+    LogPrint(LOG_ERROR, "PIN changed!\n");
+    endStaleLogin();
+    throw CP11Exception(CKR_USER_NOT_LOGGED_IN);
 }
 
 /// The entry of the held role, with what the card now tells about its session PIN and about authenticated roles.

@@ -38,15 +38,20 @@ public:
     /// Has the card verify the held value; true when the card must be deauthenticated afterwards.
     ///
     /// `checkLogged` is for a value that has been held since a login. Then nothing is sent, and the result is false,
-    /// while the card is authenticated already; a PIN change by another program is CKR_USER_NOT_LOGGED_IN once; and a
-    /// value that the card refuses ends the login, so that it costs one try at most.
+    /// while the card is authenticated already; RequireNoPinChange holds; and a value that the card refuses ends the
+    /// login, so that it costs one try at most.
     [[nodiscard]] bool Authenticate(bool checkLogged);
+
+    /// When another program has changed a PIN since the login, ends the login and throws CKR_USER_NOT_LOGGED_IN.
+    void RequireNoPinChange();
 
     /// Ends the card's authentication, if there is one, of the held role or else of the card's. The value stays held.
     void DeAuthenticate();
 
 private:
     void logToken() const;
+    bool hasPinCounterMoved();
+    [[noreturn]] void failAsChanged();
     const BKMD_PIN_INFO& readRole();
     /// False when the session PIN can't be kept.
     bool tradeForSessionPin(const CSecureBytes& pin, bool checkLogged);

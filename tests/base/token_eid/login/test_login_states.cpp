@@ -156,9 +156,17 @@ TEST(LoginStates, SessionPinsOfTheApplication)
 TEST(LoginStates, APinThatAnotherProgramHasChangedLosesOneTry)
 {
     play(withoutSessionPins(), {{kLogin, CKR_OK, kAsUser, 1},
-                                {after(changeAndTell, kSign), CKR_USER_NOT_LOGGED_IN, kAsUser, 0},
-                                {kSign, CKR_PIN_INCORRECT, kPublic, 1, 2},
+                                {after(changeUserPin, kSign), CKR_PIN_INCORRECT, kPublic, 1, 2},
                                 {kSign, CKR_OBJECT_HANDLE_INVALID, kPublic, 0, 2},
+                                {login(CKU_USER, "2468"), CKR_OK, kAsUser, 1},
+                                {kSign, CKR_OK, kAsUser, 1}});
+}
+
+TEST(LoginStates, APinThatAnotherProgramTellsToHaveChangedLosesNone)
+{
+    play(withoutSessionPins(), {{kLogin, CKR_OK, kAsUser, 1},
+                                {after(changeAndTell, kSign), CKR_USER_NOT_LOGGED_IN, kPublic, 0},
+                                {kSign, CKR_OBJECT_HANDLE_INVALID, kPublic, 0},
                                 {login(CKU_USER, "2468"), CKR_OK, kAsUser, 1},
                                 {kSign, CKR_OK, kAsUser, 1}});
 }
@@ -167,7 +175,8 @@ TEST(LoginStates, AMovedCounterRefusesNoFreshPin)
 {
     play({}, {{after(raisePinCounter, kLogin), CKR_OK, kAsUser, 2},
               {kSign, CKR_OK, kAsUser, 1},
-              {after(raisePinCounter, kSign), CKR_USER_NOT_LOGGED_IN, kAsUser, 0},
+              {after(raisePinCounter, kSign), CKR_USER_NOT_LOGGED_IN, kPublic, 0},
+              {kLogin, CKR_OK, kAsUser, 2},
               {kSign, CKR_OK, kAsUser, 1}});
 }
 

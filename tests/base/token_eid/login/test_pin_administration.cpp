@@ -143,13 +143,41 @@ TEST(SetPin, TellsWhyItRefuses)
     EXPECT_EQ(3u, countOf(module.card().takeCommands(), kInsChangePin));
 }
 
-TEST(SetPin, TellsOtherProgramsOfTheChange)
+TEST(SetPin, CostsNoTryOfThePinHoweverManyProgramsHoldTheOldOne)
 {
     EidModule module(withKey(withoutSessionPins()));
-    const Session other = module.openAsUser(module.plugOtherProgram());
+    std::vector<std::pair<Session, CK_OBJECT_HANDLE>> programs;
+    for (int i = 0; i < 4; ++i) {
+        const Session session = module.openAsUser(module.plugOtherProgram());
+        programs.emplace_back(session, session.findOne(CKO_PRIVATE_KEY, kRsaKey));
+    }
     ASSERT_EQ(CKR_OK, module.open().setPin(kUserPin, "2468"));
-    EXPECT_EQ(CKR_USER_NOT_LOGGED_IN, signInLogin(other));
-    EXPECT_EQ(3, triesOf(module.card(), kUser));
+    for (const auto& [session, key] : programs) {
+        EXPECT_EQ(CKR_USER_NOT_LOGGED_IN, signWith(session, key));
+        EXPECT_NE(CKR_OK, signWith(session, key));
+        EXPECT_EQ(3, triesOf(module.card(), kUser));
+        ASSERT_EQ(CKR_OK, session.login(CKU_USER, "2468"));
+        EXPECT_EQ(CKR_OK, signWith(session, key));
+    }
+}
+
+TEST(SetPin, OfTheOfficerCostsNoTryHoweverManyProgramsHoldTheOldPin)
+{
+    EidModule module;
+    std::vector<Session> officers;
+    for (int i = 0; i < 4; ++i) {
+        officers.push_back(module.open(kReadWrite, module.plugOtherProgram()));
+        ASSERT_EQ(CKR_OK, officers.back().login(CKU_SO, kSoPin));
+    }
+    const Session changing = module.open();
+    ASSERT_EQ(CKR_OK, changing.login(CKU_SO, kSoPin));
+    ASSERT_EQ(CKR_OK, changing.setPin(kSoPin, "86428642"));
+    for (const Session& officer : officers) {
+        EXPECT_EQ(CKR_USER_NOT_LOGGED_IN, officer.initPin("2468"));
+        EXPECT_EQ(3, triesOf(module.card(), kAdmin));
+        ASSERT_EQ(CKR_OK, officer.login(CKU_SO, "86428642"));
+        EXPECT_EQ(CKR_OK, officer.initPin("2468"));
+    }
 }
 
 TEST(SetPin, EndsTheLoginAlsoWhenTheCounterCannotBeRaised)
