@@ -19,14 +19,6 @@ void LogObjectCount(CP11Token& token)
     LogPrint(LOG_INFO, "Object count : 0x%.8lx\n", static_cast<CK_ULONG>(token.GetObjects().GetCount()));
 }
 
-/// Since the token last looked. Counters that can't be read have not moved.
-bool HasPinCounterMoved(CCardAccess& card)
-{
-    unsigned long changed = 0;
-    return card.ReadCacheFile(MD_OPERATION_CHANGE_CACHE_PIN, &changed) &&
-           (changed & MD_OPERATION_CHANGE_CACHE_PIN) != 0;
-}
-
 } // namespace
 
 void CP11TokenIAS::OpenSession(CK_FLAGS flags, CK_VOID_PTR pApplication, CK_NOTIFY Notify,
@@ -85,13 +77,11 @@ void CP11TokenIAS::CloseSession(CK_SESSION_HANDLE hSession)
         deleteSession(*GetSession(hSession));
         const bool wasLast = m_sessions.GetCount() == 0;
         const CChannelLocker lock = m_card.Lock();
-        if (!HasPinCounterMoved(m_card) && !wasLast)
+        if (!m_loginState.HavePinsChanged() && !wasLast)
             return;
 
         CCleanUp cleanUp;
-        cleanUp.Run([&] { m_loginState.EndLogin(); });
-        cleanUp.Run([&] { m_loginState.updateTokenPinInfo(); });
-        cleanUp.Run([&] { updateSessionsState(kNoUserType); });
+        endLogin(cleanUp);
         if (wasLast) {
             cleanUp.Run([&] { releaseAfterLastSession(); });
             endAdminKey(m_card, EWorkEnd::LastSessionClosed);
@@ -101,6 +91,28 @@ void CP11TokenIAS::CloseSession(CK_SESSION_HANDLE hSession)
         cleanUp.ReportFirstFailure();
     };
     runOperation(__func__, work, hSession);
+}
+
+void CP11TokenIAS::endLogin(CCleanUp& cleanUp)
+{
+    cleanUp.Run([&] { m_loginState.EndLogin(); });
+    cleanUp.Run([&] { m_loginState.updateTokenPinInfo(); });
+    cleanUp.Run([&] { updateSessionsState(kNoUserType); });
+}
+
+CK_RV CP11TokenIAS::mapFailure(CK_RV code)
+{
+    if (m_loginState.GetAuthenticator().IsRefused())
+        endRefusedLogin();
+    return m_card.checkCardRemoved(code);
+}
+
+void CP11TokenIAS::endRefusedLogin()
+{
+    const CChannelLocker lock = m_card.Lock();
+    CCleanUp cleanUp;
+    endLogin(cleanUp);
+    cleanUp.Run([&] { m_store.updateObjects(false); });
 }
 
 void CP11TokenIAS::CloseAllSessions()

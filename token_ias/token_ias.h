@@ -12,6 +12,8 @@
 #include "token_ias/store/object_store.h"
 #include "token_ias/vendor/vendor_attributes.h"
 
+class CCleanUp;
+
 /// Owns the parts that do the work, and itself looks after the token's life and its sessions. No part knows this class.
 class CP11TokenIAS final : public CP11CardToken, private CMDWrapperConfig
 {
@@ -57,7 +59,8 @@ private:
     /// The functions that the token doesn't offer still end the signature PIN.
     void refuseCall(const refused_call& call) override;
 
-    CK_RV mapFailure(CK_RV code) override { return m_card.checkCardRemoved(code); }
+    /// Also ends the login when the operation has failed because the held PIN is no longer the card's.
+    CK_RV mapFailure(CK_RV code) override;
     void getVendorAttribute(CP11Session& session, CP11Object* object, CK_ATTRIBUTE& attribute) override;
     bool applyTokenSetting(CP11Session& session, CK_ATTRIBUTE& attribute) override;
     bool IsEnabledConfig(unsigned long question) override;
@@ -73,6 +76,8 @@ private:
     void countSession(CK_FLAGS flags, int change);
     void dropObjects();
     void releaseAfterLastSession();
+    void endLogin(CCleanUp& cleanUp);
+    void endRefusedLogin();
     void endExclusiveMode();
 
     CCardAccess m_card;

@@ -89,7 +89,7 @@ CSecureBytes CPinInitialisation::GetUnblockingPin()
     if (m_enteredUnblockingPin)
         return *m_enteredUnblockingPin;
 
-    const CTokenAuthenticator& held = login.GetAuthenticator();
+    CTokenAuthenticator& held = login.GetAuthenticator();
     if (held.GetRole() != ROLE_ADMIN)
         return {};
     held.RequireNotRefused();

@@ -51,6 +51,14 @@ bool CCardAccess::UpdateCacheFile(unsigned long flags)
     return MakeWrapper().UpdateCacheFile(flags) && ReadCacheFile(flags);
 }
 
+unsigned long CCardAccess::ReadForeignPinChanges()
+{
+    unsigned long changed = 0;
+    if (ReadCacheFile(MD_OPERATION_CHANGE_CACHE_PIN, &changed) && (changed & MD_OPERATION_CHANGE_CACHE_PIN) != 0)
+        ++m_foreignPinChanges;
+    return m_foreignPinChanges;
+}
+
 bool CCardAccess::HasException(EExceptionFlag flag) const
 {
     return (m_token.GetULong(CKA_IAS_TOKEN_EXCEPTIONS) & flag) != 0;

@@ -62,6 +62,11 @@ public:
     /// Raises the counters on the card and takes them over, so that the token's own change never looks foreign.
     bool UpdateCacheFile(unsigned long flags);
 
+    /// How often the token has noticed that another program had changed a PIN.
+    unsigned long GetForeignPinChanges() const { return m_foreignPinChanges; }
+    /// The same after a look at the card's PIN counter. One that can't be read has not moved.
+    unsigned long ReadForeignPinChanges();
+
     // --- the flags of CKA_IAS_TOKEN_EXCEPTIONS
 
     bool HasException(EExceptionFlag flag) const;
@@ -88,5 +93,6 @@ private:
     CCardConnection* m_connection = nullptr;
     CMDCardPtr m_card;
     card_cache_record m_cardCacheSnapshot;
+    unsigned long m_foreignPinChanges = 0;
     bool m_keepsTransaction = false;
 };

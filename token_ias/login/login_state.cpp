@@ -34,10 +34,13 @@ void CLoginState::Finalize()
 
 bool CLoginState::IsEmulated() const { return m_token.GetBool(CKA_CUSTOM_EMULATE_SESSION_USER); }
 
+bool CLoginState::HavePinsChanged() { return m_card.ReadForeignPinChanges() != m_pinChangesAtEnd; }
+
 void CLoginState::EndLogin(bool allRoles)
 {
     const CK_RV failure = GetFailureOf([&] { m_authenticator.DeAuthenticate(allRoles); });
     ForgetLogin();
+    m_pinChangesAtEnd = m_card.GetForeignPinChanges();
     Require(failure == CKR_OK, failure);
 }
 

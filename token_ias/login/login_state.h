@@ -25,6 +25,9 @@ public:
     /// Whether the login was made without a PIN: CKA_CUSTOM_EMULATE_SESSION_USER.
     bool IsEmulated() const;
 
+    /// Whether another program has changed a PIN since EndLogin; asks the card.
+    bool HavePinsChanged();
+
     /// Undoes the verification of all roles on the card, or of the held one, and then does ForgetLogin, also when the
     /// card fails. The states of the sessions and the objects are left to the caller, who holds the card.
     void EndLogin(bool allRoles = true);
@@ -42,4 +45,5 @@ private:
     CCardAccess& m_card;
     CTokenAuthenticator m_authenticator;
     CPinCache m_pinCache;
+    unsigned long m_pinChangesAtEnd = 0;
 };

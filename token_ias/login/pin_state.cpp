@@ -14,10 +14,10 @@ void RequireAnswer(bool isAnswered, const CMDWrapper& wrapper, CK_RV ifAbsent)
 
 std::optional<pin_state> FindPinState(CMDWrapper& wrapper, unsigned long role)
 {
-    uint8_t triesLeft = 0, changed = 0;
-    if (!wrapper.GetRolePinInfo(role, nullptr, &triesLeft, nullptr, nullptr, &changed))
+    uint8_t maxTries = 0, triesLeft = 0, changed = 0;
+    if (!wrapper.GetRolePinInfo(role, &maxTries, &triesLeft, nullptr, nullptr, &changed))
         return std::nullopt;
-    return pin_state{triesLeft, changed != 0};
+    return pin_state{triesLeft, changed != 0, maxTries};
 }
 
 pin_state GetPinState(CMDWrapper& wrapper, unsigned long role, CK_RV ifAbsent)

@@ -11,7 +11,10 @@ class CMDWrapper;
 struct pin_state
 {
     uint8_t triesLeft;
-    bool isChanged; // false while the PIN must still be changed before its first use
+    bool isChanged;   // false while the PIN must still be changed before its first use
+    uint8_t maxTries; // 0 when the card doesn't tell
+
+    bool MayHaveLostTries() const { return maxTries == 0 || triesLeft < maxTries; }
 };
 
 /// Nothing when the card can't tell; the wrapper knows why.

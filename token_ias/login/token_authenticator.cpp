@@ -5,6 +5,7 @@
 #include "token/require.h"
 #include "token_ias/card/card_access.h"
 #include "token_ias/card/pin_refusals.h"
+#include "token_ias/login/pin_state.h"
 
 namespace {
 
@@ -60,6 +61,7 @@ void CTokenAuthenticator::Clear()
     m_encryptedPin = CSecureBytes();
     m_isSessionPin = false;
     m_refusal = CKR_OK;
+    m_pinChangesAtAcceptance.reset();
     LogLeave("CTokenAuthenticator::Clear( )\n");
 }
 
@@ -75,7 +77,26 @@ void CTokenAuthenticator::requireToken() const
     Require(m_token != nullptr, CKR_DATA_INVALID, "Invalid token (%p)\n", static_cast<void*>(m_token));
 }
 
-void CTokenAuthenticator::RequireNotRefused() const { Require(m_refusal == CKR_OK, m_refusal); }
+void CTokenAuthenticator::NoteAcceptance() { m_pinChangesAtAcceptance = m_card->GetForeignPinChanges(); }
+
+void CTokenAuthenticator::NoteRefusal(CK_RV code)
+{
+    m_refusal = code;
+    if (m_pinChangesAtAcceptance) // The next value is newer than the change that has spoilt this one.
+        m_card->ReadForeignPinChanges();
+}
+
+void CTokenAuthenticator::RequireNotRefused()
+{
+    // A session PIN has tries of its own. The card's counter takes commands, so it is read only when there is a doubt.
+    if (!IsRefused() && m_pinChangesAtAcceptance && !m_isSessionPin) {
+        CMDWrapper wrapper = m_card->MakePlainWrapper();
+        const std::optional<pin_state> state = FindPinState(wrapper, m_role);
+        if (state && state->MayHaveLostTries() && m_card->ReadForeignPinChanges() != *m_pinChangesAtAcceptance)
+            NoteRefusal(state->triesLeft == 0 ? CKR_PIN_LOCKED : CKR_PIN_INCORRECT);
+    }
+    Require(!IsRefused(), m_refusal);
+}
 
 void CTokenAuthenticator::Authenticate(bool verify)
 {
@@ -102,7 +123,7 @@ void CTokenAuthenticator::sendPin(CMDWrapper& wrapper)
     uint8_t tries = kUntold;
     if (m_isSessionPin ? wrapper.AuthenticateRoleSessionPin(m_role, pin.data(), pin.size())
                        : wrapper.AuthenticateRolePin(m_role, pin.data(), pin.size(), &tries, secureMessaging))
-        return;
+        return NoteAcceptance();
 
     const CK_RV failure = GetVerificationFailure(wrapper.GetLastError(), m_isSessionPin);
     if ((m_isSessionPin || tries != kUntold) && (failure == CKR_PIN_INCORRECT || failure == CKR_PIN_LOCKED))

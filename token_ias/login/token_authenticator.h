@@ -4,6 +4,8 @@
 #include "common/bytes/secure_bytes.h"
 #include "pkcs11/api/cryptoki.h"
 
+#include <optional>
+
 class CCardAccess;
 class CMDWrapper;
 class CP11CardToken;
@@ -39,13 +41,18 @@ public:
     [[nodiscard]] CSecureBytes GetPin() const;
 
     /// Verifies the PIN on the card. With `verify`, a card on which the user's or the administrator's PIN is verified
-    /// already gives CKR_USER_ALREADY_LOGGED_IN. A PIN that the card has refused is never sent again, since that would
-    /// block it: the refusal is repeated until Init or Clear.
+    /// already gives CKR_USER_ALREADY_LOGGED_IN. Sends nothing that RequireNotRefused refuses.
     void Authenticate(bool verify);
 
-    /// For a command other than VERIFY that carries the held PIN: the refusal is noted and repeated in the same way.
-    void NoteRefusal(CK_RV code) { m_refusal = code; }
-    void RequireNotRefused() const;
+    /// Each program that sends an old PIN spends one of its tries, so a PIN that the card has refused is never sent
+    /// again: the refusal is repeated until Init or Clear. One that the card has accepted counts as refused, too, when
+    /// the PIN has lost a try and another program has changed a PIN since.
+    void RequireNotRefused();
+    bool IsRefused() const { return m_refusal != CKR_OK; }
+
+    // Authenticate notes both by itself; these are for other commands that carry the held PIN.
+    void NoteRefusal(CK_RV code);
+    void NoteAcceptance();
 
     /// Undoes the verification of the held role on the card, or of all roles. The PIN stays held.
     void DeAuthenticate(bool all);
@@ -60,4 +67,5 @@ private:
     CSecureBytes m_encryptedPin;
     bool m_isSessionPin = false;
     CK_RV m_refusal = CKR_OK;
+    std::optional<unsigned long> m_pinChangesAtAcceptance; // CCardAccess::GetForeignPinChanges; none for a new value
 };

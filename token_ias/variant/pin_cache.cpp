@@ -62,6 +62,8 @@ void CPinCache::clearPinCache()
 
 void CPinCache::setPinCacheParams(CUIPinManagerCore& manager)
 {
+    if (!GetPin().empty() && GetFailureOf([&] { m_authenticator->RequireNotRefused(); }) != CKR_OK)
+        clearPinCache();
     const bool hasPin = !GetPin().empty();
     const CK_ULONG type = m_token.GetULong(CKA_IAS_PIN_CACHE_TYPE);
     if (type != PIN_CACHE_BY_TIME && type != PIN_CACHE_BY_USES)
@@ -86,6 +88,7 @@ void CPinCache::getPinCacheResult(CUIPinManagerCore& manager, uint64_t operation
     } else if (!entered.empty()) {
         RestartCount();
         static_cast<void>(m_authenticator->Init(ROLE_3, entered.data(), entered.size(), false)); // or typed again
+        m_authenticator->NoteAcceptance(); // one that the card then refuses leaves the cache
     } else {
         CountUse();
     }

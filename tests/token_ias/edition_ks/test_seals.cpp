@@ -148,6 +148,32 @@ TEST_F(Seals, CostOneTryWhenThePinWasChangedElsewhere)
     EXPECT_EQ(2, triesOf(module->card(), kSignature));
 }
 
+TEST_F(Seals, OfSeveralProgramsCostOneTryWhenThePinWasChanged)
+{
+    start("P11PCUN=-1");
+    std::vector<Session> workers;
+    for (int i = 0; i < 4; ++i) {
+        workers.push_back(module->openAsUser(module->plugOtherProgram()));
+        ASSERT_EQ(CKR_OK, workers.back().login(CKU_CONTEXT_SPECIFIC, kSignaturePin));
+        ASSERT_EQ(CKR_OK, signWith(workers.back(), kQualifiedKey));
+    }
+    ASSERT_EQ(CKR_OK, login());
+    ASSERT_EQ(CKR_OK, session->setPin(kSignaturePin, "135790"));
+
+    for (const Session& worker : workers) {
+        EXPECT_EQ(CKR_PIN_INCORRECT, signWith(worker, kQualifiedKey));
+        EXPECT_EQ(CKR_PIN_INCORRECT, signWith(worker, kQualifiedKey));
+        EXPECT_EQ(CKS_RW_USER_FUNCTIONS, worker.state());
+        EXPECT_EQ(2, triesOf(module->card(), kSignature));
+    }
+    for (const Session& worker : workers) {
+        ASSERT_EQ(CKR_OK, worker.login(CKU_CONTEXT_SPECIFIC, "135790"));
+        EXPECT_FALSE(hasValue(module->card(), kSignature, "999999")); // a try is lost, but not for an old PIN
+        EXPECT_EQ(CKR_OK, signWith(worker, kQualifiedKey));
+        EXPECT_EQ(CKR_OK, signWith(worker, kEcKey));
+    }
+}
+
 TEST_F(Seals, NeedACertificateForSeals)
 {
     const ScriptedHolder holder;

@@ -213,22 +213,6 @@ TEST(Login, TellsThatTheCardIsGone)
     EXPECT_EQ(CKR_DEVICE_REMOVED, session.login());
 }
 
-TEST(HeldPin, IsNotSentAgainOnceTheCardHasRefusedIt)
-{
-    TestModule module(withKeys());
-    const Session session = module.openAsUser();
-    changeElsewhere(module.card(), kUser, kUserPin, "2468");
-    module.card().takeCommands();
-    for (int i = 0; i < 3; ++i)
-        EXPECT_EQ(CKR_PIN_INCORRECT, signWith(session, kEcKey));
-    EXPECT_EQ(1u, countPinAttempts(module.card().takeCommands(), kUser));
-    EXPECT_EQ(CKS_RW_USER_FUNCTIONS, session.state());
-
-    ASSERT_EQ(CKR_OK, session.logout());
-    ASSERT_EQ(CKR_OK, session.login(CKU_USER, "2468"));
-    EXPECT_EQ(CKR_OK, signWith(session, kEcKey));
-}
-
 TEST(HeldPin, ServesAgainAfterARefusalThatWasNotItsOwn)
 {
     constexpr uint8_t kMutualAuthenticate = 0x82;

@@ -196,12 +196,11 @@ TEST(InitPin, TellsThatTheAdministratorsPinHasChangedAndTriesTheOldOneOnlyOnce)
     const Session session = module.open();
     ASSERT_EQ(CKR_OK, session.login(CKU_SO, kSoPin));
     changeElsewhere(module.card(), kAdmin, kSoPin, "86428642");
-    for (int i = 0; i < 3; ++i)
-        EXPECT_EQ(CKR_PIN_INCORRECT, session.initPin("2468"));
+    EXPECT_EQ(CKR_PIN_INCORRECT, session.initPin("2468"));
+    EXPECT_EQ(CKR_USER_NOT_LOGGED_IN, session.initPin("2468"));
     EXPECT_EQ(2, triesOf(module.card(), kAdmin));
     EXPECT_TRUE(hasValue(module.card(), kUser, kUserPin));
 
-    ASSERT_EQ(CKR_OK, session.logout());
     ASSERT_EQ(CKR_OK, session.login(CKU_SO, "86428642"));
     EXPECT_EQ(CKR_OK, session.initPin("2468"));
 }

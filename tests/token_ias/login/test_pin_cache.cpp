@@ -155,6 +155,13 @@ TEST_F(PinCache, ForgetsAPinThatIsNoLongerGood)
              EXPECT_EQ(" refused; refused;", holder.takeDialog().entries);
              EXPECT_EQ(2, triesOf(module->card(), kSignature));
          }},
+        {"another program has changed it, and a third has tried the old one",
+         [&] {
+             const Session other = module->open(kReadWrite, module->plugOtherProgram());
+             ASSERT_EQ(CKR_OK, other.login(CKU_CONTEXT_SPECIFIC, kSignaturePin));
+             ASSERT_EQ(CKR_OK, other.setPin(kSignaturePin, "135790"));
+             EXPECT_FALSE(hasValue(module->card(), kSignature, kSignaturePin));
+         }},
         {"the card was out",
          [&] {
              module->insertCard();
