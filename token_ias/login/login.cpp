@@ -115,7 +115,7 @@ bool ApplySetting(const pin_parts& parts, const login_call& call)
         throw CP11Exception(CKR_ARGUMENTS_BAD);
     case CKU_CUSTOM_QPIN_ENABLE:
         RequireUnchangedPin(parts.card, call, ROLE_3, CKR_USER_TYPE_INVALID);
-        SelectRole(parts.token, ROLE_3);
+        parts.login.SelectSignaturePin(false);
         return true;
     default:
         return false;
@@ -169,7 +169,7 @@ void CLogin::Login(CK_SESSION_HANDLE hSession, CK_USER_TYPE userType, CK_UTF8CHA
             return RunDialogType(m_parts, m_administration, *type, call);
         CheckPinArgument(pPin, ulPinLen);
         if (userType == CKU_CUSTOM_QPIN_UNBLOCK) {
-            SelectRole(m_parts.token, ROLE_3);
+            m_parts.login.SelectSignaturePin(true);
             return m_administration.InitPIN(hSession, pPin, ulPinLen);
         }
 

@@ -142,7 +142,7 @@ void CLoginAttempt::showLoggedIn(CP11Session& session)
 void CLoginAttempt::showSignatureLogin()
 {
     token.updateSessionsState(CKU_USER);
-    SelectRole(token, ROLE_3);
+    login.SelectSignaturePin(true);
     if (m_isPinGiven)
         login.GetPinCache().RestartCount();
     // When the wrapper has had the first value changed, the given PIN is no longer the card's and must not be kept.

@@ -5,6 +5,8 @@
 #include "token/session_rules.h"
 #include "token_ias/card/card_access.h"
 
+#include <utility>
+
 CLoginState::CLoginState(CP11CardToken& token, CCardAccess& card)
     : m_token(token), m_card(card), m_authenticator(nullptr, card), m_pinCache(token, card)
 {}
@@ -41,6 +43,8 @@ void CLoginState::EndLogin(bool allRoles)
     const CK_RV failure = GetFailureOf([&] { m_authenticator.DeAuthenticate(allRoles); });
     ForgetLogin();
     m_pinChangesAtEnd = m_card.GetForeignPinChanges();
+    if (std::exchange(m_selectionEndsWithLogin, false)) // else the next officer would set the wrong PIN
+        m_token.SetBool(CKA_IAS_PIN_ROLE_3, CK_FALSE);
     Require(failure == CKR_OK, failure);
 }
 
@@ -48,6 +52,13 @@ void CLoginState::ForgetLogin()
 {
     m_authenticator.Clear();
     DropLoginTraces(m_token);
+}
+
+void CLoginState::SelectSignaturePin(bool endsWithLogin)
+{
+    const bool isSelectedForGood = m_token.GetBool(CKA_IAS_PIN_ROLE_3) && !m_selectionEndsWithLogin;
+    m_selectionEndsWithLogin = endsWithLogin && !isSelectedForGood;
+    m_token.SetBool(CKA_IAS_PIN_ROLE_3, CK_TRUE);
 }
 
 void CLoginState::deauthenticateSigPin()

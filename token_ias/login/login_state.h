@@ -34,6 +34,9 @@ public:
     /// Forgets the held PIN, the security officer's PIN in every session, and that the login was emulated.
     void ForgetLogin();
 
+    /// Has C_InitPIN and C_SetPIN address the signature PIN, until a C_SetPIN has run, or already until EndLogin.
+    void SelectSignaturePin(bool endsWithLogin);
+
     /// Undoes a verification of the signature PIN that a signature or a login has left on the card. Never throws.
     void deauthenticateSigPin();
 
@@ -45,5 +48,6 @@ private:
     CCardAccess& m_card;
     CTokenAuthenticator m_authenticator;
     CPinCache m_pinCache;
+    bool m_selectionEndsWithLogin = false;
     unsigned long m_pinChangesAtEnd = 0;
 };

@@ -149,6 +149,46 @@ TEST(InitPin, SpendsNoTryOfAnotherUnblockingPinOnTheAdministratorsPin)
     EXPECT_EQ(3, triesOf(module.card(), kPuk));
 }
 
+TEST(InitPin, AddressesTheSignaturePinOnlyAsLongAsItsLoginLasts)
+{
+    const std::pair<const char*, std::function<void(TestModule&, Session&)>> rows[] = {
+        {"C_Logout", [](TestModule&, Session& session) { EXPECT_EQ(CKR_OK, session.logout()); }},
+        {"the last C_CloseSession",
+         [](TestModule& module, Session& session) {
+             EXPECT_EQ(CKR_OK, session.close());
+             session = module.open();
+         }},
+        {"C_CloseAllSessions",
+         [](TestModule& module, Session& session) {
+             EXPECT_EQ(CKR_OK, C_CloseAllSessions(TestModule::kSlot));
+             session = module.open();
+         }},
+    };
+    for (const auto& [how, end] : rows) {
+        SCOPED_TRACE(how);
+        TestModule module(withPin(kSignature, &IasPinProfile::unblockingMethod, 0x42)); // as the user's
+        Session session = module.open();
+        ASSERT_EQ(CKR_OK, session.login(CKU_CUSTOM_SIG_PIN, kSignaturePin));
+        end(module, session);
+        ASSERT_EQ(CKR_OK, session.login(CKU_SO, kSoPin));
+        EXPECT_EQ(CKR_OK, session.initPin("2468"));
+        EXPECT_TRUE(hasValue(module.card(), kUser, "2468"));
+        EXPECT_TRUE(hasValue(module.card(), kSignature, kSignaturePin));
+    }
+}
+
+TEST(InitPin, AddressesAnEnabledSignaturePinAlsoAfterALogout)
+{
+    TestModule module(withPin(kSignature, &IasPinProfile::unblockingMethod, 0x42, withFirstValue(kSignature)));
+    const Session session = module.open();
+    ASSERT_EQ(CKR_OK, session.login(CKU_CUSTOM_QPIN_ENABLE, nullptr));
+    ASSERT_EQ(CKR_OK, session.login());
+    ASSERT_EQ(CKR_OK, session.logout());
+    ASSERT_EQ(CKR_OK, session.login(CKU_SO, kSoPin));
+    EXPECT_EQ(CKR_OK, session.initPin("135790"));
+    EXPECT_TRUE(hasValue(module.card(), kSignature, "135790"));
+}
+
 TEST(InitPin, NeverReportsSuccessWithoutHavingWritten)
 {
     const ModuleSetup neverSet = withPin(kUser, &IasPinProfile::value, "");
