@@ -123,8 +123,8 @@ void CPinAdministration::SetPIN(CK_SESSION_HANDLE hSession, CK_UTF8CHAR_PTR pOld
 {
     const auto change = [&] {
         CPinChange operation(m_parts);
-        operation.Run(hSession, CopyPinArgument(pOldPin, ulOldLen), CopyPinArgument(pNewPin, ulNewLen));
-        operation.Finish();
+        operation.RunToEnd(
+            [&] { operation.Run(hSession, CopyPinArgument(pOldPin, ulOldLen), CopyPinArgument(pNewPin, ulNewLen)); });
     };
     const auto work = [&] {
         RunReported(change, [&](CK_RV) { ClearSelectedRoles(m_parts.token); });

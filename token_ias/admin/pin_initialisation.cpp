@@ -134,8 +134,7 @@ void CPinAdministration::InitPIN(CK_SESSION_HANDLE hSession, CK_UTF8CHAR_PTR pPi
 {
     const auto work = [&] {
         CPinInitialisation operation(m_parts, hSession, pPin, ulPinLen);
-        operation.Run();
-        operation.Finish();
+        operation.RunToEnd([&] { operation.Run(); });
     };
     m_parts.token.runOperation(__func__, work, hSession, pPin, ulPinLen);
 }

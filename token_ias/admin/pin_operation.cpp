@@ -15,8 +15,9 @@ CPinOperation::CPinOperation(const pin_parts& parts, CUIToken* verifier)
     login.deauthenticateSigPin();
 }
 
-void CPinOperation::Finish()
+void CPinOperation::RunToEnd(const std::function<void()>& steps)
 {
+    RunReported(steps, [&](CK_RV) { GetFailureOf([&] { login.updateTokenPinInfo(); }); });
     login.updateTokenPinInfo();
     manager.Clear();
 }

@@ -5,6 +5,8 @@
 #include "pinui/module/ui_pin_manager.h"
 #include "token_ias/admin/pin_steps.h"
 
+#include <functional>
+
 /// Holds the card from its construction to its end, dialogs included, so that the state of a PIN that was read at the
 /// start is the state that the change meets. Failures are thrown as CP11Exception.
 class CPinOperation : public pin_parts
@@ -13,8 +15,9 @@ public:
     /// Ends a verification of the signature PIN. `verifier` checks entries while a dialog is open, and may be null.
     CPinOperation(const pin_parts& parts, CUIToken* verifier);
 
-    /// Refreshes the token's PIN flags and forgets what was entered, after a success.
-    void Finish();
+    /// Refreshes the token's PIN flags after the steps, also when these fail: that can have cost a try. A success
+    /// forgets what was entered.
+    void RunToEnd(const std::function<void()>& steps);
 
     /// The session's state, in which the emulation of an SO login counts.
     CK_STATE GetSessionState(CK_SESSION_HANDLE hSession) const;

@@ -72,8 +72,7 @@ void CPinAdministration::InitToken(CK_UTF8CHAR_PTR pPin, CK_ULONG ulPinLen, CK_U
 {
     const auto work = [&] {
         CTokenInitialisation operation(m_parts, pPin, ulPinLen);
-        runTokenInitialisation(operation, pLabel);
-        operation.Finish();
+        operation.RunToEnd([&] { runTokenInitialisation(operation, pLabel); });
     };
     m_parts.token.runOperation(__func__, work, pPin, ulPinLen, pLabel);
 }

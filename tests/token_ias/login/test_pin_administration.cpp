@@ -189,6 +189,41 @@ TEST(InitPin, AddressesAnEnabledSignaturePinAlsoAfterALogout)
     EXPECT_TRUE(hasValue(module.card(), kSignature, "135790"));
 }
 
+TEST(PinAdministration, ShowsTheTriesThatItsFailuresHaveCost)
+{
+    constexpr CK_FLAGS kUserTries = CKF_USER_PIN_COUNT_LOW | CKF_USER_PIN_FINAL_TRY | CKF_USER_PIN_LOCKED;
+    constexpr CK_FLAGS kSoTries = CKF_SO_PIN_COUNT_LOW | CKF_SO_PIN_FINAL_TRY | CKF_SO_PIN_LOCKED;
+    const struct
+    {
+        const char* what;
+        std::function<CK_RV(TestModule&)> fail;
+        std::vector<CK_FLAGS> flags;
+    } rows[] = {
+        {"C_SetPIN",
+         [](TestModule& module) { return module.open().setPin("9999", "2468"); },
+         {CKF_USER_PIN_COUNT_LOW, CKF_USER_PIN_COUNT_LOW | CKF_USER_PIN_FINAL_TRY, CKF_USER_PIN_LOCKED}},
+        {"C_InitToken",
+         [](TestModule&) { return initToken("99999999"); },
+         {CKF_SO_PIN_COUNT_LOW, CKF_SO_PIN_COUNT_LOW | CKF_SO_PIN_FINAL_TRY, CKF_SO_PIN_LOCKED}},
+        {"C_InitPIN",
+         [](TestModule& module) {
+             const Session session = module.open();
+             EXPECT_EQ(CKR_OK, session.login(CKU_SO, kSoPin));
+             changeElsewhere(module.card(), kAdmin, kSoPin, "86428642");
+             return session.initPin("2468");
+         },
+         {CKF_SO_PIN_COUNT_LOW}},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.what);
+        TestModule module(withSettings("ExceptionP11=1"));
+        for (const CK_FLAGS expected : row.flags) {
+            EXPECT_NE(CKR_OK, row.fail(module));
+            EXPECT_EQ(expected, module.tokenInfo().flags & (kUserTries | kSoTries));
+        }
+    }
+}
+
 TEST(InitPin, NeverReportsSuccessWithoutHavingWritten)
 {
     const ModuleSetup neverSet = withPin(kUser, &IasPinProfile::value, "");
