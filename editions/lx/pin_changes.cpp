@@ -4,6 +4,7 @@
 #include "editions/lx/pin_setting.h"
 #include "token/require.h"
 #include "token_ias/admin/pin_initialisation.h"
+#include "token_ias/card/card_access.h"
 
 void askForFirstPin(CPinInitialisation& operation, unsigned long flags)
 {
@@ -35,10 +36,10 @@ void writeFirstPin(CPinInitialisation& operation)
 
 void unblockPin(CPinInitialisation& operation)
 {
-    if (operation.wrapper.MS3DesStatus())
-        SetPinWithAdminKey(operation.wrapper, operation.role, operation.newPin, CKR_PIN_LOCKED);
-    else
-        operation.Unblock(operation.GetUnblockingPin());
+    if (!operation.wrapper.MS3DesStatus())
+        return operation.Unblock(operation.GetUnblockingPin());
+    SetPinWithAdminKey(operation.wrapper, operation.role, operation.newPin, CKR_PIN_LOCKED);
+    operation.card.UpdateCacheFile(MD_OPERATION_CHANGE_CACHE_PIN); // for other programs, which may hold the old PIN
 }
 
 void replaceAdminKey(CPinOperation& operation, unsigned long role, const CSecureBytes& newValue)

@@ -8,6 +8,7 @@
 #include "token_ias/admin/pin_administration.h"
 #include "token_ias/card/card_access.h"
 #include "token_ias/dialogs/pin_dialogs.h"
+#include "token_ias/login/authenticator_worker.h"
 #include "token_ias/login/login_state.h"
 #include "token_ias/variant/pin_changes.h"
 
@@ -115,12 +116,29 @@ void CPinInitialisation::Unblock(const CSecureBytes& unblockingPin)
     const unsigned long error = wrapper.GetLastError();
     if (before && !before->isChanged)
         cleanUpAfterFirstChange();
-    if (isDone)
+    if (isDone) {
+        if (!before || before->isChanged) // else the wrapper has told them of that change
+            tellOtherPrograms(unblockingPin);
         return;
+    }
     const CK_RV failure = GetPinChangeFailure(error, triesLeft, adminPinState.triesLeft);
     if (failure == CKR_PIN_INCORRECT && !m_enteredUnblockingPin) // The PIN of the login has been changed since.
         login.GetAuthenticator().NoteRefusal(failure);
     throw CP11Exception(failure);
+}
+
+/// They may hold the old PIN. Only somebody who is authenticated can raise the card's PIN counter, and the unblocking
+/// PIN has just proved to be right.
+void CPinInitialisation::tellOtherPrograms(const CSecureBytes& unblockingPin)
+{
+    GetFailureOf([&] {
+        CTokenAuthenticator authenticator(&token, card);
+        const unsigned long unblockingRole = GetUnblockingRole(wrapper, role);
+        Require(authenticator.Init(unblockingRole, unblockingPin.data(), unblockingPin.size(), false),
+                CKR_GENERAL_ERROR);
+        const CAuthenticatorWorker verification(authenticator, true);
+        card.UpdateCacheFile(MD_OPERATION_CHANGE_CACHE_PIN);
+    });
 }
 
 /// The wrapper has had the unblocking PIN changed: that leaves it verified, and raises the card's PIN counter.

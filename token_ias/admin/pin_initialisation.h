@@ -30,6 +30,7 @@ private:
     void checkRight(CK_STATE state);
     void askForUnblocking();
     void attachUnblockingVerifier();
+    void tellOtherPrograms(const CSecureBytes& unblockingPin);
     void cleanUpAfterFirstChange();
 
     std::optional<CSecureBytes> m_enteredUnblockingPin;

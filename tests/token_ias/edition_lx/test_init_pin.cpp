@@ -48,6 +48,19 @@ TEST(LxInitPin, NeedsNoUnblockingPinWithTheKey)
     }
 }
 
+TEST(LxInitPin, IsNoticedByProgramsThatHoldTheOldPin)
+{
+    TestModule module;
+    const CK_SLOT_ID otherSlot = module.plugOtherProgram();
+    const Session theirs = module.openAsUser(otherSlot), ours = module.open();
+    ASSERT_EQ(CKR_OK, loginWithResponse(ours));
+    ASSERT_EQ(CKR_OK, ours.initPin(kNewPin));
+    ASSERT_EQ(CKR_OK, module.open().close());
+    EXPECT_EQ(CKS_RW_SO_FUNCTIONS, ours.state());
+    ASSERT_EQ(CKR_OK, module.open(kReadWrite, otherSlot).close());
+    EXPECT_EQ(CKS_RW_PUBLIC_SESSION, theirs.state());
+}
+
 TEST(LxInitPin, NeverTakesTheResponseForTheOfficersPin)
 {
     for (const ModuleSetup& setup : {withoutUserPin(), ModuleSetup()}) {

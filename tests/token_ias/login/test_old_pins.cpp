@@ -28,22 +28,34 @@ TEST(OldPin, CostsOneTryHoweverManyProgramsSendIt)
         Session session;
         CK_OBJECT_HANDLE key;
     };
-    TestModule module(withKeys());
-    std::vector<Program> programs;
-    for (int i = 0; i < 4; ++i) {
-        const Session session = module.openAsUser(module.plugOtherProgram());
-        programs.push_back({session, session.findOne(CKO_PRIVATE_KEY, kEcKey)});
-    }
-    ASSERT_EQ(CKR_OK, module.open().setPin(kUserPin, kNewUserPin));
+    const std::pair<const char*, std::function<void(const Session&)>> rows[] = {
+        {"C_SetPIN", [](const Session& session) { EXPECT_EQ(CKR_OK, session.setPin(kUserPin, kNewUserPin)); }},
+        {"C_InitPIN",
+         [](const Session& session) {
+             ASSERT_EQ(CKR_OK, session.login(CKU_SO, kSoPin));
+             EXPECT_EQ(CKR_OK, session.initPin(kNewUserPin));
+             EXPECT_EQ(CKR_OK, session.logout());
+         }},
+    };
+    for (const auto& [how, change] : rows) {
+        SCOPED_TRACE(how);
+        TestModule module(withKeys());
+        std::vector<Program> programs;
+        for (int i = 0; i < 4; ++i) {
+            const Session session = module.openAsUser(module.plugOtherProgram());
+            programs.push_back({session, session.findOne(CKO_PRIVATE_KEY, kEcKey)});
+        }
+        change(module.open());
 
-    for (const Program& program : programs) {
-        EXPECT_EQ(CKR_PIN_INCORRECT, signWith(program.session, program.key));
-        EXPECT_NE(CKR_OK, signWith(program.session, program.key));
-        EXPECT_EQ(2, triesOf(module.card(), kUser));
-    }
-    for (const Program& program : programs) {
-        EXPECT_EQ(CKR_OK, program.session.login(CKU_USER, kNewUserPin));
-        EXPECT_EQ(CKR_OK, signWith(program.session, program.key));
+        for (const Program& program : programs) {
+            EXPECT_EQ(CKR_PIN_INCORRECT, signWith(program.session, program.key));
+            EXPECT_NE(CKR_OK, signWith(program.session, program.key));
+            EXPECT_EQ(2, triesOf(module.card(), kUser));
+        }
+        for (const Program& program : programs) {
+            EXPECT_EQ(CKR_OK, program.session.login(CKU_USER, kNewUserPin));
+            EXPECT_EQ(CKR_OK, signWith(program.session, program.key));
+        }
     }
 }
 

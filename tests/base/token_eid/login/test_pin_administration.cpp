@@ -143,25 +143,38 @@ TEST(SetPin, TellsWhyItRefuses)
     EXPECT_EQ(3u, countOf(module.card().takeCommands(), kInsChangePin));
 }
 
-TEST(SetPin, CostsNoTryOfThePinHoweverManyProgramsHoldTheOldOne)
+TEST(ChangedPin, LosesNoTryHoweverManyProgramsHoldTheOldOne)
 {
-    EidModule module(withKey(withoutSessionPins()));
-    std::vector<std::pair<Session, CK_OBJECT_HANDLE>> programs;
-    for (int i = 0; i < 4; ++i) {
-        const Session session = module.openAsUser(module.plugOtherProgram());
-        programs.emplace_back(session, session.findOne(CKO_PRIVATE_KEY, kRsaKey));
-    }
-    ASSERT_EQ(CKR_OK, module.open().setPin(kUserPin, "2468"));
-    for (const auto& [session, key] : programs) {
-        EXPECT_EQ(CKR_USER_NOT_LOGGED_IN, signWith(session, key));
-        EXPECT_NE(CKR_OK, signWith(session, key));
-        EXPECT_EQ(3, triesOf(module.card(), kUser));
-        ASSERT_EQ(CKR_OK, session.login(CKU_USER, "2468"));
-        EXPECT_EQ(CKR_OK, signWith(session, key));
+    const std::pair<const char*, std::function<void(const Session&)>> rows[] = {
+        {"C_SetPIN", [](const Session& session) { EXPECT_EQ(CKR_OK, session.setPin(kUserPin, "2468")); }},
+        {"C_InitPIN",
+         [](const Session& session) {
+             ASSERT_EQ(CKR_OK, session.login(CKU_SO, kSoPin));
+             EXPECT_EQ(CKR_OK, session.initPin("2468"));
+             EXPECT_EQ(CKS_RW_SO_FUNCTIONS, session.state());
+             EXPECT_EQ(CKR_OK, session.initPin("2468"));
+         }},
+    };
+    for (const auto& [how, change] : rows) {
+        SCOPED_TRACE(how);
+        EidModule module(withKey(withoutSessionPins()));
+        std::vector<std::pair<Session, CK_OBJECT_HANDLE>> programs;
+        for (int i = 0; i < 4; ++i) {
+            const Session session = module.openAsUser(module.plugOtherProgram());
+            programs.emplace_back(session, session.findOne(CKO_PRIVATE_KEY, kRsaKey));
+        }
+        change(module.open());
+        for (const auto& [session, key] : programs) {
+            EXPECT_EQ(CKR_USER_NOT_LOGGED_IN, signWith(session, key));
+            EXPECT_NE(CKR_OK, signWith(session, key));
+            EXPECT_EQ(3, triesOf(module.card(), kUser));
+            ASSERT_EQ(CKR_OK, session.login(CKU_USER, "2468"));
+            EXPECT_EQ(CKR_OK, signWith(session, key));
+        }
     }
 }
 
-TEST(SetPin, OfTheOfficerCostsNoTryHoweverManyProgramsHoldTheOldPin)
+TEST(ChangedPin, OfTheOfficerLosesNoTryEither)
 {
     EidModule module;
     std::vector<Session> officers;
