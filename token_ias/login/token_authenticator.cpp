@@ -89,11 +89,14 @@ void CTokenAuthenticator::NoteRefusal(CK_RV code)
 void CTokenAuthenticator::RequireNotRefused()
 {
     // A session PIN has tries of its own. The card's counter takes commands, so it is read only when there is a doubt.
-    if (!IsRefused() && m_pinChangesAtAcceptance && !m_isSessionPin) {
+    if (!IsRefused() && !m_isSessionPin) {
         CMDWrapper wrapper = m_card->MakePlainWrapper();
         const std::optional<pin_state> state = FindPinState(wrapper, m_role);
-        if (state && state->MayHaveLostTries() && m_card->ReadForeignPinChanges() != *m_pinChangesAtAcceptance)
-            NoteRefusal(state->triesLeft == 0 ? CKR_PIN_LOCKED : CKR_PIN_INCORRECT);
+        if (state && state->MayHaveLostTries()) {
+            const unsigned long changes = m_card->ReadForeignPinChanges();
+            if (m_pinChangesAtAcceptance.value_or(changes) != changes)
+                NoteRefusal(state->triesLeft == 0 ? CKR_PIN_LOCKED : CKR_PIN_INCORRECT);
+        }
     }
     Require(!IsRefused(), m_refusal);
 }

@@ -127,6 +127,17 @@ TEST(OldPin, EndsTheLoginAlsoOfItsSessionPin)
     EXPECT_EQ(CKR_OK, signWith(session, key));
 }
 
+TEST(OldPin, OfAnotherProgramEndsNoLoginWithTheNewOne)
+{
+    TestModule module(withKeys());
+    const Session theirs = module.openAsUser(module.plugOtherProgram()), session = module.open();
+    ASSERT_EQ(CKR_OK, module.open(kReadWrite, module.plugOtherProgram()).setPin(kUserPin, kNewUserPin));
+    EXPECT_EQ(CKR_PIN_INCORRECT, signWith(theirs, kEcKey));
+    ASSERT_EQ(CKR_OK, session.login(CKU_USER, kNewUserPin));
+    mistypeElsewhere(module, kUser);
+    EXPECT_EQ(CKR_OK, signWith(session, kEcKey));
+}
+
 TEST(OldPin, IsNotSuspectedForALostTryAlone)
 {
     TestModule module(withKeys());
