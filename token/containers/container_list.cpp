@@ -5,6 +5,7 @@
 #include "token/containers/member_attributes.h"
 #include "token/containers/member_rules.h"
 #include "token/objects/object_filler.h"
+#include "token/require.h"
 
 #include <algorithm>
 
@@ -19,6 +20,25 @@ void CContainerList::showMembers(bool all)
     for (const auto& container : m_list)
         for (CP11Object* member : container->GetMembers())
             ShowObjectLogged(m_token, *member, all);
+}
+
+void CContainerList::requireUnchanged(CKeyContainer& container)
+{
+    if (!container.IsOnCard())
+        return;
+    requireSameKeyOnCard(container);
+    // Only a failure loses the file of a container that still has its key, and then there is nothing to be undone.
+    const CSecureBytes file = readFile(container);
+    Require(!container.IsSuperseded() && (file.empty() || m_knownFiles[container.GetIndex()].IsSame(file)) &&
+                container.GetKnownCertificate().IsSame(readCertificateFile(container)),
+            CKR_OBJECT_HANDLE_INVALID, "Files of container %d were changed by another application.\n",
+            container.GetIndex());
+}
+
+void CContainerList::expectLeftCertificate(CKeyContainer& container) const
+{
+    const CSecureBytes left = readCertificateFile(container);
+    container.GetKnownCertificate().Expect({left.data(), left.size()});
 }
 
 CKeyContainer& CContainerList::addNewContainer(std::unique_ptr<CKeyContainer> container)
@@ -62,7 +82,7 @@ std::unique_ptr<CKeyContainer> CContainerList::removeContainer(CKeyContainer& co
 
 CP11Object& CContainerList::attachPublicKey(const CP11Object& key, CKeyContainer& container)
 {
-    requireSameKeyOnCard(container);
+    requireUnchanged(container);
     const CP11Object* hidden = container.GetPublicKey();
     const CP11Template attributes(&key);
     const bool isSame = hidden != nullptr && hidden->MatchTemplate(&attributes);
@@ -110,7 +130,7 @@ CKeyContainer* CContainerList::findFormerContainer(const CP11Object& detachedKey
 void CContainerList::hideDetachedKey(CP11Object& publicKey)
 {
     if (CKeyContainer* container = findFormerContainer(publicKey)) {
-        requireSameKeyOnCard(*container);
+        requireUnchanged(*container);
         container->ReplacePublicKey(CopyPublicKey(publicKey));
         container->GetPublicKey()->SetBool(CKA_HIDDEN, CK_TRUE);
         RunReported([&] { writeMembers(*container); }, [&](CK_RV) { container->ReplacePublicKey(nullptr); });

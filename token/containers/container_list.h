@@ -8,6 +8,7 @@
 #include "token/objects/object_shelf.h"
 
 #include <functional>
+#include <map>
 
 class CObjectFiller;
 class CP11CardToken;
@@ -72,9 +73,11 @@ public:
 
     // --- changes of members; after a failure they are as they were
 
-    /// CKR_OBJECT_HANDLE_INVALID when another program has destroyed or replaced the container's key. Comes before
-    /// every change of a container that the operation did not make itself.
+    /// CKR_OBJECT_HANDLE_INVALID when another program has destroyed or replaced the container's key.
     virtual void requireSameKeyOnCard(const CKeyContainer& container) const = 0;
+    /// The same also when another program has changed the container's file or its certificate. Comes before every
+    /// change of a container that the operation did not make itself.
+    void requireUnchanged(CKeyContainer& container);
     /// For work that the card does with the container's private key. When it fails because that key is no longer there,
     /// the failure is CKR_OBJECT_HANDLE_INVALID as well.
     template <typename Work>
@@ -107,11 +110,16 @@ protected:
 
     /// Writes the members' attributes into the container's file.
     virtual void writeMembers(CKeyContainer& container) = 0;
+    // Nothing for a missing or damaged file; CKR_DEVICE_ERROR when the card does not tell.
+    virtual CSecureBytes readFile(const CKeyContainer& container) const = 0;
+    virtual CSecureBytes readCertificateFile(const CKeyContainer& container) const = 0;
     /// Adds what the objects of an EC key with this point have; false on a card without such keys.
     virtual bool addEcKey(CP11Template& attributes, const std::vector<uint8_t>& point) const = 0;
 
     /// Appends the visible members to the token's object list, and lets go of the detached keys.
     void showMembers(bool all);
+    /// For a container that is about to be made: an earlier one with its index may have left a certificate there.
+    void expectLeftCertificate(CKeyContainer& container) const;
     /// Appends a container that the card has just made. Any other with its index must have been destroyed by now.
     CKeyContainer& addNewContainer(std::unique_ptr<CKeyContainer> container);
     CKeyContainer* findFirst(ELookup mode, const std::function<bool(const CKeyContainer&)>& fits) const;
@@ -119,6 +127,7 @@ protected:
     CP11CardToken& m_token;
     const CObjectFiller& m_filler;
     list m_list;
+    std::map<uint8_t, CKnownContent> m_knownFiles; // by the container's index: its entries in the list share the file
 
 private:
     /// False when no object of the token can have the certificate's key.

@@ -4,6 +4,7 @@
 #include "pkcs11/objects/certificate_object.h"
 #include "pkcs11/objects/container.h"
 #include "pkcs11/objects/key_object.h"
+#include "token/stores/known_content.h"
 
 #include <memory>
 #include <vector>
@@ -48,6 +49,9 @@ public:
     void SetUnreadCertificate(bool hasOne) { m_hasUnreadCertificate = hasOne; }
     bool HasUnreadCertificate() const { return m_hasUnreadCertificate; }
 
+    /// The file of the certificate, whether an object could be made of it or not.
+    CKnownContent& GetKnownCertificate() { return m_knownCertificate; }
+
 private:
     // They would pass the owners by.
     using CP11Container::SetCertificate;
@@ -61,4 +65,5 @@ private:
     CK_OBJECT_HANDLE m_detachedHandle = CK_INVALID_HANDLE;
     bool m_isSuperseded = false;
     bool m_hasUnreadCertificate = false;
+    CKnownContent m_knownCertificate;
 };

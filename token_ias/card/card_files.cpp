@@ -2,6 +2,7 @@
 
 #include "md/files/file_path.h"
 #include "md/files/zlib_pack.h"
+#include "token/require.h"
 
 #include <algorithm>
 #include <cstring>
@@ -46,6 +47,16 @@ EFileState ReadCardFile(CMDWrapper& wrapper, const char* directory, const char* 
         return EFileState::CardFailed;
     const c_zlib_pack unpacked(content.GetData(), content.GetLength(), false);
     return unpacked.get_size() == 0 && IsCompressedFile(directory, name) ? EFileState::Damaged : EFileState::CardFailed;
+}
+
+CSecureBytes ReadFileContent(CMDWrapper& wrapper, const char* directory, const char* name)
+{
+    CBuffer content;
+    const EFileState state = ReadCardFile(wrapper, directory, name, content);
+    Require(state != EFileState::CardFailed, CKR_DEVICE_ERROR, "File '%s' not read successfully.\n", name);
+    if (state != EFileState::Read)
+        content.Clear();
+    return CSecureBytes(content.GetData(), content.GetData() + content.GetLength());
 }
 
 bool IsLastPieceUnwritten(const CBuffer& stored)

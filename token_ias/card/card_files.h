@@ -21,6 +21,9 @@ enum class EFileState
 
 [[nodiscard]] EFileState ReadCardFile(CMDWrapper& wrapper, const char* directory, const char* name, CBuffer& content);
 
+/// Nothing for a missing or damaged file; throws CKR_DEVICE_ERROR when the card fails.
+[[nodiscard]] CSecureBytes ReadFileContent(CMDWrapper& wrapper, const char* directory, const char* name);
+
 /// Whether these stored bytes end as a new file begins: with zeros throughout the last piece that a write sends.
 [[nodiscard]] bool IsLastPieceUnwritten(const CBuffer& stored);
 

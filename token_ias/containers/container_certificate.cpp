@@ -81,7 +81,9 @@ void CContainers::writeContainerCertificate(CKeyContainer& container, std::uniqu
 {
     Require(m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
     CMDWrapper wrapper = m_card.MakeWrapper();
+    container.GetKnownCertificate().Expect(GetRun(*certificate, CKA_VALUE));
     WriteFile(wrapper, container, *certificate);
+    container.GetKnownCertificate().Learn(GetRun(*certificate, CKA_VALUE));
     container.ReplaceCertificate(std::move(certificate));
     RunReported(
         [&] {
@@ -91,6 +93,7 @@ void CContainers::writeContainerCertificate(CKeyContainer& container, std::uniqu
         },
         [&](CK_RV) {
             container.ReplaceCertificate(nullptr);
+            container.GetKnownCertificate().Expect({nullptr, 0});
             (void)m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES);
             DeleteFile(wrapper, container);
         });
@@ -100,6 +103,20 @@ std::unique_ptr<CP11Certificate> CContainers::deleteContainerCertificate(CKeyCon
 {
     Require(m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
     CMDWrapper wrapper = m_card.MakeWrapper();
+    container.GetKnownCertificate().Expect({nullptr, 0});
     Require(DeleteFile(wrapper, container), CKR_DEVICE_ERROR);
+    container.GetKnownCertificate().Learn({nullptr, 0});
     return container.ReplaceCertificate(nullptr);
+}
+
+CSecureBytes CContainers::readCertificateFile(const CKeyContainer& container) const
+{
+    CMDWrapper wrapper = m_card.MakeWrapper();
+    for (const bool exchange : {true, false}) {
+        card_file_name name;
+        NameFile(container, exchange, name);
+        if (CSecureBytes value = ReadFileContent(wrapper, kMscpDirectory, name); !value.empty())
+            return value;
+    }
+    return {};
 }

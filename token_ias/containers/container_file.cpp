@@ -49,6 +49,7 @@ void CContainers::readContainerExtData(CKeyContainer& container)
         CBuffer content;
         if (!m_card.MakeWrapper().ReadFile(kP11Directory, name, &content))
             LogPrint(LOG_WARNING, "File '%s' not read successfully.\n", name);
+        m_knownFiles[container.GetIndex()].Learn({content.GetData(), content.GetLength()});
         if (content.GetLength() == 0)
             return;
         const asn_node_ptr file = ParseContainerFile({content.GetData(), content.GetLength()});
@@ -74,10 +75,21 @@ void CContainers::writeContainerExtData(CKeyContainer& container)
             stored.Clear();
         const CSecureBytes content = EncodeContainerFile(container, paired, {stored.GetData(), stored.GetLength()});
 
+        CKnownContent& known = m_knownFiles[container.GetIndex()];
+        known.Expect({content.data(), content.size()});
         (void)m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES);
         const auto write = state == EFileState::Missing ? CreateCardFile : RewriteCardFile;
         RequireWritten(
             write(wrapper, kP11Directory, name, {content.data(), content.size()}, MD_FILE_EVERYONE_READ_USER_WRITE),
             name);
+        known.Learn({content.data(), content.size()});
     });
+}
+
+CSecureBytes CContainers::readFile(const CKeyContainer& container) const
+{
+    card_file_name name;
+    NameFile(container, name);
+    CMDWrapper wrapper = m_card.MakeWrapper();
+    return ReadFileContent(wrapper, kP11Directory, name);
 }

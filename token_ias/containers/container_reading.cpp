@@ -17,7 +17,7 @@ namespace {
 
 /// Null when the container has no certificate file with content.
 std::unique_ptr<CP11Certificate> ReadCertificate(CMDWrapper& wrapper, const MD_CONTAINER_INFO& info,
-                                                 CP11CardToken& token)
+                                                 CP11CardToken& token, CKnownContent& known)
 {
     card_file_name name;
     CBuffer value;
@@ -26,6 +26,7 @@ std::unique_ptr<CP11Certificate> ReadCertificate(CMDWrapper& wrapper, const MD_C
         if (wrapper.ReadFile(kMscpDirectory, name, &value))
             break;
     }
+    known.Learn({value.GetData(), value.GetLength()});
     if (value.GetLength() == 0)
         return nullptr;
     LogPrint(LOG_DEBUG, "Certificate (%s) :\n", name);
@@ -83,7 +84,7 @@ std::unique_ptr<CKeyContainer> CContainers::createContainer(const MD_CONTAINER_I
         CMDWrapper wrapper = m_card.MakeWrapper();
         container->SetBool(CKA_CONTAINER_ID, info.containerIndex);
         container->SetString(CKA_CONTAINER_LABEL, info.name);
-        container->ReplaceCertificate(ReadCertificate(wrapper, info, m_token));
+        container->ReplaceCertificate(ReadCertificate(wrapper, info, m_token, container->GetKnownCertificate()));
         if (CP11Object* certificate = container->GetCertificate())
             m_filler.fillCertificate(*certificate);
 

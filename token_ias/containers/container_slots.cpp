@@ -63,6 +63,7 @@ CKeyContainer& CContainers::createTokenContainer(CK_ULONG type, CK_ULONG keyBits
         GiveNewName(m_token, slot);
 
         std::unique_ptr<CKeyContainer> container = Describe(type, slot);
+        expectLeftCertificate(*container);
         Require(wrapper.CMapCreateContainer(&slot), CKR_DEVICE_ERROR);
         (void)m_card.ReadCacheFile(kAllCacheCounters);
         return &addNewContainer(std::move(container));

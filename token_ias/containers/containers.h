@@ -64,6 +64,8 @@ public:
 
 private:
     void writeMembers(CKeyContainer& container) override { writeContainerExtData(container); }
+    CSecureBytes readFile(const CKeyContainer& container) const override;
+    CSecureBytes readCertificateFile(const CKeyContainer& container) const override;
     bool addEcKey(CP11Template& attributes, const std::vector<uint8_t>& point) const override;
 
     std::vector<MD_CONTAINER_INFO> readKeySlots() const;

@@ -36,7 +36,7 @@ void CObjectStore::destroyContainerMember(CP11Object& object, EEmptyContainer em
         return destroyDetachedKey(object);
 
     CKeyContainer* paired = m_containers.findPairedContainer(*container);
-    m_containers.requireSameKeyOnCard(*container);
+    m_containers.requireUnchanged(*container);
     if (objectClass == CKO_CERTIFICATE)
         m_token.RemoveObject(m_containers.deleteContainerCertificate(*container).get());
     else
@@ -54,7 +54,7 @@ void CObjectStore::destroyDetachedKey(CP11Object& publicKey)
     if (CKeyContainer* container = m_containers.findFormerContainer(publicKey)) {
         CKeyContainer* paired = m_containers.findPairedContainer(*container);
         if (!HasVisibleMember(*container, paired)) {
-            m_containers.requireSameKeyOnCard(*container);
+            m_containers.requireUnchanged(*container);
             destroyContainers(*container, paired);
         }
     }

@@ -114,7 +114,7 @@ void CObjectStore::Rewrite(CP11Object& object)
             store->pushTokenMsRootCertificate(object, nullptr);
         } else if (objectClass != CKO_HW_FEATURE) {
             CKeyContainer& container = *m_containers.findContainer(object.GetHandle(), ELookup::Exception);
-            m_containers.requireSameKeyOnCard(container);
+            m_containers.requireUnchanged(container);
             m_containers.writeContainerExtData(container);
         }
         m_card.updateTokenMemoryInfo();

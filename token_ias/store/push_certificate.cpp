@@ -23,7 +23,7 @@ void CObjectStore::pushTokenCertificate(const CP11Object& certificate, CK_OBJECT
         LogPrint(LOG_INFO, "Container number : %d\n", container->GetIndex());
         std::unique_ptr<CP11Certificate> member = MakeCertificateMember(certificate, *container, m_filler);
         const bool makeDefault = checkCertIfSetDefaultContainer(kIasDialect, *member, LOG_INFO);
-        m_containers.requireSameKeyOnCard(*container);
+        m_containers.requireUnchanged(*container);
         m_containers.writeContainerCertificate(*container, std::move(member), makeDefault);
 
         *handle = GiveNextHandle(m_token, *container->GetCertificate()).GetHandle();

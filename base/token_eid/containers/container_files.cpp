@@ -63,6 +63,7 @@ void CContainers::readContainerFile(CKeyContainer& container)
         CCardBuffer content;
         if (ReadCardFile(m_card, BK_MD_DIR_VENDOR, name, content) != EFileState::Read)
             LogPrint(LOG_WARNING, kReadFailed);
+        m_knownFiles[container.GetIndex()].Learn(ToRun(content));
         if (!content.IsEmpty() && IsSoundFor(content, container))
             Decode(content, container);
     });
@@ -83,15 +84,33 @@ void CContainers::writeContainerFile(CKeyContainer& container)
         const CSecureBytes content =
             EncodeContainerFile(container, sibling, hasSiblingPart ? ToRun(stored) : CByteRun{nullptr, 0});
 
-        if (state != EFileState::Missing)
-            return RequireSuccess(
-                RewriteCardFile(m_card, BK_MD_DIR_VENDOR, name, {content.data(), content.size()}, stored),
-                "BKMD_WriteFile");
-        m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES);
-        RequireSuccess(BKMD_CreateFile(m_card.GetContext(), BK_MD_DIR_VENDOR, name, content.data(), content.size(),
-                                       BK_MD_ACCESS_PUBLIC),
-                       "BKMD_CreateFile");
+        CKnownContent& known = m_knownFiles[container.GetIndex()];
+        known.Expect({content.data(), content.size()});
+        if (state != EFileState::Missing) {
+            RequireSuccess(RewriteCardFile(m_card, BK_MD_DIR_VENDOR, name, {content.data(), content.size()}, stored),
+                           "BKMD_WriteFile");
+        } else {
+            m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES);
+            RequireSuccess(BKMD_CreateFile(m_card.GetContext(), BK_MD_DIR_VENDOR, name, content.data(), content.size(),
+                                           BK_MD_ACCESS_PUBLIC),
+                           "BKMD_CreateFile");
+        }
+        known.Learn({content.data(), content.size()});
     });
+}
+
+CSecureBytes CContainers::readFile(const CKeyContainer& container) const
+{
+    BKMD_FILE_NAME name;
+    NameContainerFile(m_card.GetContext(), container, name);
+    return ReadFileContent(m_card, BK_MD_DIR_VENDOR, name);
+}
+
+CSecureBytes CContainers::readCertificateFile(const CKeyContainer& container) const
+{
+    BKMD_FILE_NAME name;
+    NameCertificateFile(m_card.GetContext(), container, name);
+    return ReadFileContent(m_card, BK_MD_DIR_MSCP, name);
 }
 
 void CContainers::writeContainerCertificate(CKeyContainer& container, std::unique_ptr<CP11Certificate> certificate,
@@ -101,13 +120,15 @@ void CContainers::writeContainerCertificate(CKeyContainer& container, std::uniqu
     BKMD_CARD_DATA& card = m_card.GetContext();
     BKMD_FILE_NAME name;
     NameCertificateFile(card, container, name);
+    const CByteRun value = GetRun(*certificate, CKA_VALUE);
+    container.GetKnownCertificate().Expect(value);
     if (BKMD_DeleteFile(card, BK_MD_DIR_MSCP, name) == 0) {
         LogPrint(LOG_WARNING, "File existed.\n");
         container.SetUnreadCertificate(false);
     }
-    const CByteRun value = GetRun(*certificate, CKA_VALUE);
     RequireSuccess(BKMD_CreateFile(card, BK_MD_DIR_MSCP, name, value.data, value.size, BK_MD_ACCESS_PUBLIC),
                    "BKMD_CreateFile");
+    container.GetKnownCertificate().Learn(value);
     container.SetUnreadCertificate(false);
 
     container.ReplaceCertificate(std::move(certificate));
@@ -137,11 +158,13 @@ bool CContainers::deleteContainerCertificate(CKeyContainer& container)
     m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES);
     BKMD_FILE_NAME name;
     NameCertificateFile(m_card.GetContext(), container, name);
+    container.GetKnownCertificate().Expect({nullptr, 0});
     // A deletion can fail when the file is gone already; the next attempt must not fail for that.
     if (cardlib::IgnoreAbsence(BKMD_DeleteFile(m_card.GetContext(), BK_MD_DIR_MSCP, name)) != 0) {
         LogPrint(LOG_ERROR, "BKMD_DeleteFile function call failed.\n");
         return false;
     }
+    container.GetKnownCertificate().Learn({nullptr, 0});
     m_token.RemoveObject(container.ReplaceCertificate(nullptr).get());
     return true;
 }

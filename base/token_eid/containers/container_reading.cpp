@@ -118,7 +118,9 @@ std::unique_ptr<CKeyContainer> CContainers::fillContainer(const BKMD_CONTAINER_I
         container->SetBool(CKA_CONTAINER_KEY_NUMBER, kind.keyNumber);
         container->SetUnreadCertificate(hasDamagedCertificate);
 
-        if (const CCardBuffer& certificate = info.*kind.certificate; !certificate.IsEmpty())
+        const CCardBuffer& certificate = info.*kind.certificate;
+        container->GetKnownCertificate().Learn(ToRun(certificate));
+        if (!certificate.IsEmpty())
             FillCertificate(certificate, m_token, m_filler, *container);
         if (const BKMD_KEY_INFO& key = info.*kind.key; !key.modulus.IsEmpty() && !key.publicExponent.IsEmpty())
             FillKeys(key, m_token, m_filler, *container);

@@ -125,6 +125,7 @@ CKeyContainer& CContainers::createContainer(std::unique_ptr<CKeyContainer> conta
         Require(SetRecordName(named, label), CKR_ATTRIBUTE_VALUE_INVALID);
         const BKMD_KEY_PARAMS params = DescribeKey(m_card, *container, request);
 
+        expectLeftCertificate(*container);
         CMapChange map(m_card);
         map.GrowTo(index);
         // A record that is taken again may still have the sizes of its last keys.

@@ -67,6 +67,8 @@ public:
 
 private:
     void writeMembers(CKeyContainer& container) override { writeContainerFile(container); }
+    CSecureBytes readFile(const CKeyContainer& container) const override;
+    CSecureBytes readCertificateFile(const CKeyContainer& container) const override;
     bool addEcKey(CP11Template&, const std::vector<uint8_t>&) const override { return false; }
 
     /// Null when the record has neither a key nor a certificate of this type.

@@ -1,7 +1,7 @@
 #include "base/token_eid/containers/stored_files.h"
 
 #include "base/token_eid/card/card_access.h"
-#include "common/log/log.h"
+#include "token/require.h"
 
 namespace eid {
 
@@ -15,6 +15,15 @@ EFileState ReadCardFile(CCardAccess& card, const char* directory, const char* na
     if (result == SCARD_W_SECURITY_VIOLATION)
         return EFileState::Forbidden;
     return card.IsFileDamaged(result) ? EFileState::Damaged : EFileState::CardFailed;
+}
+
+CSecureBytes ReadFileContent(CCardAccess& card, const char* directory, const char* name)
+{
+    CCardBuffer content;
+    const EFileState state = ReadCardFile(card, directory, name, content);
+    Require(state != EFileState::CardFailed && state != EFileState::Forbidden, CKR_DEVICE_ERROR,
+            "BKMD_ReadFile (%s/%s) function call failed.\n", directory, name);
+    return CSecureBytes(content.begin(), content.end());
 }
 
 BKMD_RESULT RewriteCardFile(CCardAccess& card, const char* directory, const char* name, CByteRun content,

@@ -4,6 +4,7 @@
 
 #include "base/cardlib/files/card_files.h"
 #include "common/bytes/byte_block.h"
+#include "common/bytes/secure_bytes.h"
 
 namespace eid {
 
@@ -20,6 +21,9 @@ enum class EFileState
 
 /// The content is empty unless the file was read.
 [[nodiscard]] EFileState ReadCardFile(CCardAccess& card, const char* directory, const char* name, CCardBuffer& content);
+
+/// Nothing for a missing or damaged file; throws CKR_DEVICE_ERROR when the card fails or wants a login.
+[[nodiscard]] CSecureBytes ReadFileContent(CCardAccess& card, const char* directory, const char* name);
 
 /// BKMD_WriteFile. When a failure has destroyed the file, `previous` is put back if the card still takes it.
 [[nodiscard]] BKMD_RESULT RewriteCardFile(CCardAccess& card, const char* directory, const char* name, CByteRun content,

@@ -36,7 +36,7 @@ void CObjectStore::destroyDetachedKey(CP11Object& key)
     if (CKeyContainer* container = m_containers.findFormerContainer(key)) {
         const CKeyContainer* sibling = m_containers.findSibling(*container);
         if (!HasVisibleMember(*container, sibling) && !holdsMoreThanObjects(*container, sibling)) {
-            m_containers.requireSameKeyOnCard(*container);
+            m_containers.requireUnchanged(*container);
             m_containers.destroyContainer(*container);
         }
     }
@@ -51,7 +51,7 @@ void CObjectStore::destroyMember(CP11Object& member, CKeyContainer& container, E
     const CK_OBJECT_CLASS objectClass = member.GetULong(CKA_CLASS);
     if (objectClass != CKO_CERTIFICATE)
         requireRemovable(member);
-    m_containers.requireSameKeyOnCard(container);
+    m_containers.requireUnchanged(container);
 
     const bool isKept = empty == EEmptyContainer::Keep || holdsMoreThanObjects(container, sibling);
     const auto stays = [&] { return isKept || HasVisibleMember(container, sibling); };

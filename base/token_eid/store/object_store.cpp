@@ -115,7 +115,7 @@ void CObjectStore::Rewrite(CP11Object& object)
             m_roots.pushMsRootsCertificate(object, nullptr);
         } else if (objectClass != CKO_HW_FEATURE) {
             CKeyContainer& container = *m_containers.findContainer(object.GetHandle(), ELookup::Exception);
-            m_containers.requireSameKeyOnCard(container);
+            m_containers.requireUnchanged(container);
             m_containers.writeContainerFile(container);
         }
         m_card.updateTokenMemoryInfo();
@@ -182,7 +182,7 @@ void CObjectStore::pushCertificate(const CP11Object& certificate, const char* co
         LogPrint(LOG_INFO, "Container number : %d\n", container->GetIndex());
         std::unique_ptr<CP11Certificate> member = MakeCertificateMember(certificate, *container, m_filler);
         const bool makeDefault = checkCertIfSetDefaultContainer(kEidDialect, *member, LOG_DEBUG);
-        m_containers.requireSameKeyOnCard(*container);
+        m_containers.requireUnchanged(*container);
         m_containers.writeContainerCertificate(*container, std::move(member), makeDefault);
         *handle = GiveNextHandle(m_token, *container->GetCertificate()).GetHandle();
     });
