@@ -3,6 +3,8 @@
 #include "pkcs11/objects/data_object.h"
 #include "token/card_token.h"
 #include "token/containers/member_rules.h"
+#include "token/require.h"
+#include "token/stores/file_content.h"
 
 CDataShelf::CDataShelf(CP11CardToken& token, unsigned fileCount)
     : m_token(token), m_objects(token), m_numbers(fileCount)
@@ -11,6 +13,7 @@ CDataShelf::CDataShelf(CP11CardToken& token, unsigned fileCount)
 void CDataShelf::releaseDataObjects()
 {
     CMethodFrame(m_token.GetDialect(), __func__).Run([&] { m_objects.Release(); });
+    m_knownFiles.clear();
 }
 
 void CDataShelf::loadFile(const std::string& name)
@@ -30,14 +33,32 @@ void CDataShelf::loadFile(const std::string& name)
     m_objects.Add(std::move(object));
 }
 
+void CDataShelf::forgetContent(CP11Object& object)
+{
+    m_knownFiles.erase(GetDataFileName(object));
+    ForgetContent(object);
+}
+
+void CDataShelf::prepareChange(const CP11Object& object, CByteRun next)
+{
+    const std::string name = RequireDataFileName(object);
+    CKnownContent& known = m_knownFiles[name];
+    Require(!HasContent(object) || known.IsSame(readFile(name)), CKR_OBJECT_HANDLE_INVALID,
+            "File (%s) was changed by another application.\n", name.c_str());
+    known.Expect(next);
+}
+
 CK_OBJECT_HANDLE CDataShelf::addWritten(std::unique_ptr<CP11Object> object, unsigned number)
 {
     m_numbers.MarkUsed(number);
+    const CSecureBytes content = EncodeFileContent(object->Encode().get());
+    m_knownFiles[GetDataFileName(*object)].Learn({content.data(), content.size()});
     return GiveNextHandle(m_token, m_objects.Add(std::move(object))).GetHandle();
 }
 
 void CDataShelf::removeDataObject(CP11Object& object)
 {
+    m_knownFiles.erase(GetDataFileName(object));
     m_token.RemoveObject(&object);
     CMethodFrame(m_token.GetDialect(), __func__, &object).Run([&] {
         if (m_objects.Take(object) != nullptr)

@@ -3,6 +3,9 @@
 
 #include "token/objects/object_shelf.h"
 #include "token/stores/data_numbers.h"
+#include "token/stores/known_content.h"
+
+#include <map>
 
 class CP11CardToken;
 
@@ -21,9 +24,17 @@ protected:
 
     /// Gives an object that has only its file's name what the card tells of it; false leaves the object out.
     [[nodiscard]] virtual bool loadDataObject(const std::string& name, CP11Object& object) = 0;
+    /// Nothing for a missing or damaged file; CKR_DEVICE_ERROR when the card does not tell.
+    virtual CSecureBytes readFile(const std::string& name) const = 0;
 
     /// Takes one name of the card's directory. A data file keeps its number, even when its object is left out.
     void loadFile(const std::string& name);
+    /// ForgetContent, with all that is remembered of it here.
+    void forgetContent(CP11Object& object);
+    /// Comes before the object's file gets this content, or is deleted. CKR_OBJECT_HANDLE_INVALID when another program
+    /// has changed or deleted it, or has given its name to another object. Of an object without content nothing is
+    /// known, so that its file passes.
+    void prepareChange(const CP11Object& object, CByteRun next);
     /// Takes in a new object whose file has been written, and returns its handle.
     CK_OBJECT_HANDLE addWritten(std::unique_ptr<CP11Object> object, unsigned number);
     /// Takes the object out of the token's object list, and deletes it.
@@ -32,6 +43,7 @@ protected:
     CP11CardToken& m_token;
     CObjectShelf m_objects;
     CDataNumbers m_numbers;
+    std::map<std::string, CKnownContent> m_knownFiles; // only while an object has the content
 };
 
 /// All that a card tells of a file for which it wants a login.

@@ -15,8 +15,9 @@ constexpr const char* kReadFailed = "ReadFile (%s) function call failed.\n";
 constexpr const char* kInvalidData = "File (%s) invalid data.\n";
 
 /// False, and the object as it was, when the file holds no data object.
-bool Decode(const CBuffer& content, const std::string& name, CP11Object& object)
+bool Decode(const CBuffer& content, const std::string& name, CP11Object& object, CKnownContent& known)
 {
+    known.Learn({content.GetData(), content.GetLength()});
     const bool isDecoded = DecodeDataFile({content.GetData(), content.GetLength()}, object);
     if (!isDecoded)
         LogPrint(LOG_ERROR, kInvalidData, name.c_str());
@@ -24,12 +25,12 @@ bool Decode(const CBuffer& content, const std::string& name, CP11Object& object)
 }
 
 /// When that fails the object stays without content, and is read again at the next login.
-void ReadContent(const CCardAccess& card, CP11Object& object)
+void ReadContent(const CCardAccess& card, CP11Object& object, CKnownContent& known)
 {
     const std::string name = GetDataFileName(object);
     CBuffer content;
     if (card.MakeWrapper().ReadFile(kP11Directory, name.c_str(), &content))
-        Decode(content, name, object);
+        Decode(content, name, object, known);
     else
         LogPrint(LOG_ERROR, kReadFailed, name.c_str());
 }
@@ -55,7 +56,7 @@ bool CDataObjects::loadDataObject(const std::string& name, CP11Object& object)
     CMDWrapper wrapper = m_card.MakeWrapper();
     CBuffer content;
     if (wrapper.ReadFile(kP11Directory, name.c_str(), &content))
-        return Decode(content, name, object);
+        return Decode(content, name, object, m_knownFiles[name]);
     if (wrapper.GetLastError() != kScardSecurityViolation) {
         LogPrint(LOG_ERROR, kReadFailed, name.c_str());
         return false;
@@ -64,14 +65,20 @@ bool CDataObjects::loadDataObject(const std::string& name, CP11Object& object)
     return true;
 }
 
+CSecureBytes CDataObjects::readFile(const std::string& name) const
+{
+    CMDWrapper wrapper = m_card.MakeWrapper();
+    return ReadFileContent(wrapper, kP11Directory, name.c_str());
+}
+
 void CDataObjects::updateDataObjects(bool all)
 {
     CLogFrame("CP11TokenIAS::updateDataObjects", "%s", NameObjectFilter(all)).Run([&] {
         for (CP11Object* object : m_objects.GetObjects()) {
             if (!all && object->GetBool(CKA_PRIVATE))
-                ForgetContent(*object);
+                forgetContent(*object);
             else if (!HasContent(*object) && IsVisible(*object, all))
-                ReadContent(m_card, *object);
+                ReadContent(m_card, *object, m_knownFiles[GetDataFileName(*object)]);
         }
         m_objects.Show(all);
     });
@@ -97,6 +104,8 @@ void CDataObjects::writeTokenDataObject(const CP11Object& object, bool create)
     const auto work = [&] {
         const std::string name = RequireDataFileName(object);
         const CSecureBytes content = EncodeDataFile(object, m_token.GetULong(TOKEN_A_FREE_PUBLIC_MEM));
+        if (!create)
+            prepareChange(object, {content.data(), content.size()});
         Require(m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
         CMDWrapper wrapper = m_card.MakeWrapper();
         const auto write = create ? CreateCardFile : RewriteCardFile;
@@ -104,6 +113,8 @@ void CDataObjects::writeTokenDataObject(const CP11Object& object, bool create)
             write(wrapper, kP11Directory, name.c_str(), {content.data(), content.size()},
                   object.GetBool(CKA_PRIVATE) ? MD_FILE_USER_READ_WRITE : MD_FILE_EVERYONE_READ_USER_WRITE);
         Require(result.failed == write_result::None, CKR_DEVICE_ERROR);
+        if (!create)
+            m_knownFiles[name].Learn({content.data(), content.size()});
     };
     CLogFrame("CP11TokenIAS::writeTokenDataObject", "%p,%s", static_cast<const void*>(&object),
               create ? "CREATE" : "UPDATE")
@@ -113,6 +124,7 @@ void CDataObjects::writeTokenDataObject(const CP11Object& object, bool create)
 
 void CDataObjects::destroyDataObject(CP11Object& object)
 {
+    prepareChange(object, {nullptr, 0});
     deleteDataFile(RequireDataFileName(object));
     removeDataObject(object);
 }

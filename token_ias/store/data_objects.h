@@ -28,6 +28,7 @@ public:
 
 private:
     bool loadDataObject(const std::string& name, CP11Object& object) override;
+    CSecureBytes readFile(const std::string& name) const override;
     void deleteDataFile(const std::string& name);
 
     CCardAccess& m_card;

@@ -13,11 +13,12 @@ namespace {
 constexpr unsigned kMaxDataObjects = 64;
 
 /// Read: the object has its content. Forbidden: it is marked as private. Else it is as it was.
-EFileState ReadContent(CCardAccess& card, CP11Object& object)
+EFileState ReadContent(CCardAccess& card, CP11Object& object, CKnownContent& known)
 {
     const std::string name = GetDataFileName(object);
     CCardBuffer content;
     EFileState state = ReadCardFile(card, BK_MD_DIR_VENDOR, name.c_str(), content);
+    known.Learn(ToRun(content));
     if (state == EFileState::Read && !DecodeDataFile(ToRun(content), object))
         state = EFileState::Damaged;
     if (state == EFileState::Damaged) // without a dump: it may be private
@@ -52,10 +53,15 @@ bool CDataObjects::loadDataObject(const std::string& name, CP11Object& object)
             MarkAsPrivateFile(object);
         return true;
     }
-    const EFileState state = ReadContent(m_card, object);
+    const EFileState state = ReadContent(m_card, object, m_knownFiles[name]);
     Require(state != EFileState::CardFailed && state != EFileState::Missing, CKR_GENERAL_ERROR,
             "BKMD_ReadFile (%s) function call failed.\n", name.c_str());
     return state != EFileState::Damaged;
+}
+
+CSecureBytes CDataObjects::readFile(const std::string& name) const
+{
+    return ReadFileContent(m_card, BK_MD_DIR_VENDOR, name.c_str());
 }
 
 void CDataObjects::updateDataObjects(bool all)
@@ -65,11 +71,12 @@ void CDataObjects::updateDataObjects(bool all)
             if (!HasContent(*object) && IsVisible(*object, all)) {
                 // A file that is damaged, gone or still forbidden costs only its own object.
                 const CCardLock lock = m_card.Lock();
-                Require(ReadContent(m_card, *object) != EFileState::CardFailed, CKR_GENERAL_ERROR,
+                CKnownContent& known = m_knownFiles[GetDataFileName(*object)];
+                Require(ReadContent(m_card, *object, known) != EFileState::CardFailed, CKR_GENERAL_ERROR,
                         "BKMD_ReadFile function call failed.\n");
             }
             if (!all && object->GetBool(CKA_PRIVATE))
-                ForgetContent(*object);
+                forgetContent(*object);
             if (HasContent(*object) && IsVisible(*object, all))
                 ShowObject(m_token, *object);
         }
@@ -95,6 +102,8 @@ void CDataObjects::writeDataObject(const CP11Object& object, bool create)
     const auto work = [&] {
         const std::string name = RequireDataFileName(object);
         const CSecureBytes content = EncodeDataFile(object, m_token.GetULong(TOKEN_A_FREE_PUBLIC_MEM));
+        if (!create)
+            prepareChange(object, {content.data(), content.size()});
         m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES);
         if (create)
             return RequireSuccess(
@@ -108,6 +117,7 @@ void CDataObjects::writeDataObject(const CP11Object& object, bool create)
         RequireSuccess(
             RewriteCardFile(m_card, BK_MD_DIR_VENDOR, name.c_str(), {content.data(), content.size()}, previous),
             "BKMD_WriteFile");
+        m_knownFiles[name].Learn({content.data(), content.size()});
     };
     CLogFrame("CP11Token_eiD::writeDataObject", "%p,%s", static_cast<const void*>(&object),
               create ? "CREATE" : "UPDATE")
@@ -117,6 +127,7 @@ void CDataObjects::writeDataObject(const CP11Object& object, bool create)
 
 void CDataObjects::destroyDataObject(CP11Object& object)
 {
+    prepareChange(object, {nullptr, 0});
     m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES);
     const std::string name = RequireDataFileName(object);
     const unsigned number = *ParseDataFileName(name);
