@@ -3,10 +3,14 @@
 #include "token/card_token.h"
 #include "token/containers/member_attributes.h"
 #include "token/containers/member_rules.h"
+#include "token/objects/certificate_fields.h"
 #include "token/objects/object_filler.h"
 #include "token/require.h"
+#include "token/stores/file_content.h"
 
 namespace {
+
+constexpr const char* kChangedLine = "The certificate was changed by another application.\n";
 
 void LogCertificate(CByteRun value)
 {
@@ -47,6 +51,23 @@ void ApplyStoredAttributes(const asn_msroots_attribute_store& store, CByteRun va
     LogPrint(LOG_DEBUG, "MsRoots attributes decoding has finished.\n");
 }
 
+CByteRun ToRun(const CSecureBytes& bytes) { return {bytes.data(), bytes.size()}; }
+
+/// Nothing for a certificate without stored attributes.
+CSecureBytes ReadAttributes(const asn_msroots_attribute_store& store, CByteRun value)
+{
+    const asn_node* attributes = nullptr;
+    const int found = asn_msroots_attribute_store_get(&store, value.data, value.size, &attributes);
+    RequireCall(found, "asn_msroots_attribute_store_get");
+    return found > 0 ? EncodeFileContent(attributes) : CSecureBytes();
+}
+
+/// Only a failure loses the attributes of a certificate that is still there, and then there is nothing to be undone.
+void RequireUnchanged(const CKnownContent& known, const CSecureBytes& attributes)
+{
+    Require(attributes.empty() || known.IsSame(attributes), CKR_OBJECT_HANDLE_INVALID, kChangedLine);
+}
+
 /// Null for an element that is no certificate, and for one with damaged attributes.
 std::unique_ptr<CP11Object> MakeStoreObject(CByteRun value, const asn_msroots_attribute_store& attributes,
                                             const CObjectFiller& filler)
@@ -75,9 +96,13 @@ CCertificateShelf::CCertificateShelf(CP11CardToken& token, const CObjectFiller& 
 void CCertificateShelf::load()
 {
     const store_files files = readFiles(EStoreUse::Show);
-    for (const std::vector<uint8_t>& value : ListCertificates(*files.certificates))
-        if (auto certificate = MakeStoreObject({value.data(), value.size()}, *files.attributes, m_filler))
+    for (const std::vector<uint8_t>& value : ListCertificates(*files.certificates)) {
+        const CByteRun run = {value.data(), value.size()};
+        if (auto certificate = MakeStoreObject(run, *files.attributes, m_filler)) {
+            getKnownAttributes(*certificate).Learn(ToRun(ReadAttributes(*files.attributes, run)));
             add(std::move(certificate));
+        }
+    }
 }
 
 CP11Object& CCertificateShelf::add(std::unique_ptr<CP11Object> certificate)
@@ -93,6 +118,12 @@ CP11Object* CCertificateShelf::findByValue(const CP11Object& certificate) const
     return nullptr;
 }
 
+CKnownContent& CCertificateShelf::getKnownAttributes(const CP11Object& certificate)
+{
+    const asn_x509_ptr parsed = ParseCertificateIfPossible(certificate);
+    return m_knownAttributes[parsed ? GetCertificateField(*parsed, X509_ISSUER_AND_SERIAL) : std::vector<uint8_t>()];
+}
+
 void CCertificateShelf::push(const CP11Object& certificate, CK_OBJECT_HANDLE* handle)
 {
     const CByteRun value = GetRun(certificate, CKA_VALUE);
@@ -100,6 +131,11 @@ void CCertificateShelf::push(const CP11Object& certificate, CK_OBJECT_HANDLE* ha
     const store_files files = readFiles(EStoreUse::Change);
     const int added = asn_msroots_store_set(files.certificates.get(), value.data, value.size);
     RequireCall(added, "asn_msroots_store_set");
+    CKnownContent& known = getKnownAttributes(certificate);
+    if (handle == nullptr) {
+        Require(added == 0, CKR_OBJECT_HANDLE_INVALID, kChangedLine);
+        RequireUnchanged(known, ReadAttributes(*files.attributes, value));
+    }
 
     std::unique_ptr<CP11Object> copy = CopyCertificate(certificate);
     if (handle != nullptr)
@@ -108,7 +144,10 @@ void CCertificateShelf::push(const CP11Object& certificate, CK_OBJECT_HANDLE* ha
     const asn_node_ptr attributes = copy->Encode();
     RequireCall(asn_msroots_attribute_store_set(files.attributes.get(), value.data, value.size, attributes.get()),
                 "asn_msroots_attribute_store_set");
+    const CSecureBytes content = EncodeFileContent(attributes.get());
+    known.Expect(ToRun(content));
     writeFiles(added ? files.certificates.get() : nullptr, *files.attributes);
+    known.Learn(ToRun(content));
 
     // Another program, or an attempt that failed half-way, may have made card and list differ: the list decides.
     CP11Object* stored = findByValue(certificate);
@@ -126,10 +165,18 @@ std::unique_ptr<CP11Object> CCertificateShelf::remove(CP11Object& certificate)
     const CByteRun value = GetRun(certificate, CKA_VALUE);
     LogCertificate(value);
     const store_files files = readFiles(EStoreUse::Change);
-    RequireCall(asn_msroots_store_remove(files.certificates.get(), value.data, value.size), "asn_msroots_store_remove");
+    const int found = asn_msroots_store_remove(files.certificates.get(), value.data, value.size);
+    RequireCall(found, "asn_msroots_store_remove");
+    CKnownContent& known = getKnownAttributes(certificate);
+    // An attempt of the token's own may have removed it, and then failed.
+    Require(found > 0 || known.IsSame({}), CKR_OBJECT_HANDLE_INVALID, kChangedLine);
+    RequireUnchanged(known, ReadAttributes(*files.attributes, value));
     RequireCall(asn_msroots_attribute_store_synchronize(files.attributes.get(), files.certificates.get()),
                 "asn_msroots_attribute_store_synchronize");
+    const CSecureBytes left = ReadAttributes(*files.attributes, value);
+    known.Expect(ToRun(left));
     writeFiles(files.certificates.get(), *files.attributes);
+    known.Learn(ToRun(left));
     raiseFilesCounter();
     std::unique_ptr<CP11Object> removed = m_objects.Take(certificate);
     if (removed != nullptr)

@@ -3,6 +3,9 @@
 
 #include "crypto/certificates/cert_attribute_store.h"
 #include "token/objects/object_shelf.h"
+#include "token/stores/known_content.h"
+
+#include <map>
 
 class CObjectFiller;
 class CP11CardToken;
@@ -53,8 +56,11 @@ private:
     /// Gives the certificate its handle.
     CP11Object& add(std::unique_ptr<CP11Object> certificate);
     CP11Object* findByValue(const CP11Object& certificate) const;
+    CKnownContent& getKnownAttributes(const CP11Object& certificate);
 
     CP11CardToken& m_token;
     const CObjectFiller& m_filler;
     const CK_ULONG m_category;
+    // By issuer and serial number, as in the file: certificates that have the same ones share their attributes.
+    std::map<std::vector<uint8_t>, CKnownContent> m_knownAttributes;
 };
