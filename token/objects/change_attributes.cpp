@@ -1,5 +1,6 @@
 // C_SetAttributeValue.
 
+#include "token/containers/member_attributes.h"
 #include "token/error_lines.h"
 #include "token/objects/object_classes.h"
 #include "token/objects/object_rules.h"
@@ -30,6 +31,15 @@ void CheckRightToChange(const CCallingSession& caller, const CP11Object& object,
     }
 }
 
+/// For an object that another program has changed: the token goes on showing it as it was.
+void RestoreValues(const CP11Object& before, attribute_list changed, CP11Object& object)
+{
+    for (const CK_ATTRIBUTE& entry : changed) {
+        const CByteRun value = GetRun(before, entry.type);
+        SetInternally(object, entry.type, value.data, value.size);
+    }
+}
+
 } // namespace
 
 void CP11CardToken::SetAttributeValue(CK_SESSION_HANDLE hSession, CK_OBJECT_HANDLE hObject, CK_ATTRIBUTE_PTR pTemplate,
@@ -52,9 +62,14 @@ void CP11CardToken::SetAttributeValue(CK_SESSION_HANDLE hSession, CK_OBJECT_HAND
 
         // A copy takes the changes first, so that a refused entry leaves the object as it was.
         attributes.ApplyTo(*CloneObject(object), P11_SET_MODIFY);
+        const std::unique_ptr<CP11Object> before = CloneObject(object);
         attributes.ApplyTo(object, P11_SET_MODIFY);
         if (isTokenObject)
-            m_store->Rewrite(object);
+            RunReported([&] { m_store->Rewrite(object); },
+                        [&](CK_RV code) {
+                            if (code == CKR_OBJECT_HANDLE_INVALID)
+                                RestoreValues(*before, attributes, object);
+                        });
     };
     try {
         runOperation(__func__, work, hSession, hObject, pTemplate, ulCount);

@@ -1,0 +1,8 @@
+#include "tests/token_ias/fixture/test_module.h"
+#include "tests/token_ias/fixture/two_programs.h"
+
+TEST(TwoPrograms, UndoNothingOfEachOther) { expectNoChangeIsUndone<TestModule>(ModuleSetup()); }
+
+TEST(OneProgram, CanRepeatAChangeThatFailedAnywhere) { expectFailedChangesCanBeRepeated<TestModule>(ModuleSetup()); }
+
+TEST(OneProgram, IsNeverTakenForAnother) { expectOwnChangesStayOwn(TestModule().openAsUser()); }
