@@ -18,6 +18,7 @@
 #include <memory>
 #include <optional>
 
+struct md_file_path;
 struct md_key_slot;
 class CMDFileSystem;
 
@@ -177,6 +178,8 @@ public:
     /// `access` is one of MD_FILE_*; the PIN that it names must be verified. Fails with kErrorFileExists when the name
     /// is taken.
     [[nodiscard]] bool CreateFile(const char* directory, const char* file, uint64_t size, unsigned long access);
+    /// The file is listed only when it is complete. The content is compressed where the name asks for that.
+    [[nodiscard]] bool CreateFile(const char* directory, const char* file, CByteRun content, unsigned long access);
     [[nodiscard]] bool DeleteFile(const char* directory, const char* file);
     // These ask only the card's list of files. "No" is false with kScardDirNotFound or kScardFileNotFound.
     [[nodiscard]] bool ExistDirectory(const char* name);
@@ -190,10 +193,13 @@ public:
     /// The bytes as they stand on the card, to tell a damaged file from a failed command.
     [[nodiscard]] bool ReadStoredFile(const char* directory, const char* file, CBuffer* stored);
     /// Replaces the content of an existing file, whatever its size was. Fails with kScardWriteTooMany, and leaves the
-    /// file as it was, when the content is too long for a file or for the card. An interrupted change of size can leave
-    /// a file that is listed but gone: reading and writing it fail with kScardFileNotFound, CreateFile and DeleteFile
-    /// succeed.
+    /// file as it was, when the content is too long for a file or for the card. An interruption leaves the old content
+    /// or the new one. Only when the card has no room for both, it can leave a file that is listed but gone: reading
+    /// and writing it fail with kScardFileNotFound, CreateFile and DeleteFile succeed.
     [[nodiscard]] bool WriteFile(const char* directory, const char* file, const void* data, uint64_t length);
+    /// Whether a file can be deleted and made anew with `growth` more bytes. For a while that takes a second list of
+    /// files. Also true when the card doesn't tell its free memory.
+    [[nodiscard]] bool HasRoomToReplaceFile(uint64_t growth);
     /// How many bytes WriteFile would store: the size to create the file with. The card is not asked.
     [[nodiscard]] bool ComputeFileSize(const char* directory, const char* file, const void* data, uint64_t length,
                                        uint64_t* size);
@@ -399,6 +405,8 @@ private:
 
     /// Reads the card's list of files.
     CMDFileSystem OpenFileSystem() const;
+    /// Creates a file of this size and lists it. `content` is written as it is, or null.
+    void AddFile(const md_file_path& path, uint16_t size, const void* content, unsigned long access);
     bool ReadWholeFile(const char* name, const char* directory, const char* file, CBuffer* content, bool decompress);
     /// Like Run; without `log` it writes nothing.
     bool RunQuietly(const char* name, bool log, const CSteps& steps);

@@ -39,6 +39,16 @@ bool c_ias_file_info_list::remove(const c_ias_file_info* entry)
     return false;
 }
 
+bool c_ias_file_info_list::change_file_id(const c_ias_file_info* entry, uint16_t file_id)
+{
+    for (c_ias_file_info& known : m_entries)
+        if (&known == entry) {
+            known = {known.get_directory_id(), file_id, known.get_name()};
+            return true;
+        }
+    return false;
+}
+
 const c_ias_file_info* c_ias_file_info_list::find(const char* directory, const char* file) const
 {
     for (const c_ias_file_info& entry : m_entries)

@@ -39,6 +39,8 @@ public:
     /// Refused when there is an entry with these ids.
     bool add(const c_ias_file_info& entry);
     bool remove(const c_ias_file_info* entry);
+    /// The file's name stands for another file from then on. The entry keeps its place.
+    bool change_file_id(const c_ias_file_info* entry, uint16_t file_id);
 
     /// The directory's entry, or that of a file in it. The master file goes by an empty name.
     const c_ias_file_info* find(const char* directory, const char* file = nullptr) const;

@@ -1,5 +1,7 @@
 #include "ias/card/root_files.h"
 
+#include <cstring>
+
 const s_ias_expected_file* find_expected_file(uint32_t key)
 {
     for (const s_ias_expected_file& file : expected_file_table)
@@ -13,6 +15,15 @@ uint16_t get_expected_file_id(uint32_t key)
     const s_ias_expected_file* file = find_expected_file(key);
     require(file != nullptr, kErrorNotFound);
     return file->get_id();
+}
+
+uint16_t get_expected_file_id(const c_ias_file_info& entry)
+{
+    for (const s_ias_expected_file& file : expected_file_table)
+        if (file.directory_id == entry.get_directory_id() && file.name != nullptr &&
+            strcmp(file.name, entry.get_name()) == 0)
+            return file.file_id;
+    return kNoFileId;
 }
 
 void select_master_file(c_ias_applet& applet)

@@ -7,6 +7,8 @@
 /// Null when no card is expected to have it.
 const s_ias_expected_file* find_expected_file(uint32_t key);
 uint16_t get_expected_file_id(uint32_t key);
+/// Of the file that cards are delivered with under this entry's name; kNoFileId when there is none.
+uint16_t get_expected_file_id(const c_ias_file_info& entry);
 
 void select_master_file(c_ias_applet& applet);
 /// Returns its size.

@@ -50,6 +50,7 @@ void EnterContainer(const MD_CONTAINER_INFO& container, CBuffer& content)
     require(Utf8ToWide(0, 0, container.name, nameLength, source.name, kContainerNameUnits) > 0, kScardInvalidValue);
     source.signatureKeyBits = source.exchangeKeyBits = static_cast<uint16_t>(container.keyBits);
     const unsigned long size = container.maySign && !container.mayDecipher ? CMAP_COPY_SIG_SIZE : CMAP_COPY_EXCH_SIZE;
+    ChangeRecord(content, container.containerIndex, nullptr, CMAP_CLEAR_RECORD); // it may have been abandoned
     ChangeRecord(content, container.containerIndex, &source, CMAP_SET_VALID | CMAP_COPY_NAME | size);
 }
 
@@ -79,9 +80,9 @@ bool CMDWrapper::CMapCreateContainer(const MD_CONTAINER_INFO* container)
         if (!exists) {
             MakeRoomForExistingKeys(*m_card, content);
             require(UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), *this);
-            require(
-                CreateFile(kMscpDirectory, kContainerMapFile, content.GetLength(), MD_FILE_EVERYONE_READ_USER_WRITE),
-                *this);
+            require(CreateFile(kMscpDirectory, kContainerMapFile, CByteRun{content.GetData(), content.GetLength()},
+                               MD_FILE_EVERYONE_READ_USER_WRITE),
+                    *this);
         }
         WriteContainerMap(content);
     });

@@ -1,12 +1,19 @@
 /// How the card wrapper reads and writes the content of files.
 #include "common/log/log.h"
+#include "ias/card/root_files.h"
 #include "md/card_wrapper.h"
+#include "md/files/access_rules.h"
 #include "md/files/file_system.h"
 #include "md/files/zlib_pack.h"
 #include "md/notified_step.h"
 #include "md/refusal.h"
 
+#include <algorithm>
+
 namespace {
+
+/// More than a card takes for a file beside its content.
+constexpr uint64_t kFileOverhead = 64;
 
 void LogBytes(const md_file_path& path, const void* data, uint64_t length)
 {
@@ -49,6 +56,79 @@ CByteRun PrepareForStoring(const md_file_path& path, CByteRun content, c_zlib_pa
     LogPrint(LOG_INFO, "File (%s) must be compressed!\n", path.file);
     require(pack.compress(content.data, content.size), kScardUnexpected);
     return {pack.get_data(), pack.get_size()};
+}
+
+/// The same for content that is written at once.
+CByteRun PrepareForWriting(const md_file_path& path, CByteRun content, c_zlib_pack& pack)
+{
+    const CByteRun stored = PrepareForStoring(path, content, pack);
+    LogContent(path, content.data, content.size);
+    if (path.IsCompressed()) {
+        LogPrint(LOG_DATA, "Compressed file (%s) :\n", path.file);
+        LogBytes(path, stored.data, stored.size);
+    }
+    require(stored.size <= kMaxCardFileSize, kScardWriteTooMany); // random bytes grow in compression
+    return stored;
+}
+
+/// For the selected file, which has the content's size. False, and nothing written, when the two differ in more than
+/// one command can change: an interruption could then leave a mixture.
+bool WriteAtOnce(c_ias_applet& applet, CByteRun content)
+{
+    const auto* bytes = static_cast<const uint8_t*>(content.data);
+    uint64_t begin = 0;
+    uint64_t end = content.size;
+    if (content.size > kIasPiece) {
+        CBuffer old;
+        if (!applet.read_binary(0, content.size, old))
+            return false;
+        begin = std::mismatch(bytes, bytes + end, old.GetData()).first - bytes;
+        while (end > begin && bytes[end - 1] == old.GetData()[end - 1])
+            --end;
+    }
+    if (end - begin > kIasPiece)
+        return false;
+    require(applet.update_binary(static_cast<uint32_t>(begin), end - begin, bytes + begin), applet);
+    return true;
+}
+
+/// Gives the file's name to a new file of the same rules, once that is complete. The new file gets this id if it is
+/// free.
+void MoveToNewFile(CMDFileSystem& files, const md_file_path& path, uint16_t id, c_ias_fcp& fcp, CByteRun content)
+{
+    c_ias_applet& applet = files.Applet();
+    const c_ias_file_info old = files.RequireFile(path);
+    files.SelectDirectory(old.get_directory_id());
+    require(fcp.set_u16(kFcpSize, static_cast<uint16_t>(content.size)), kErrorNotEnoughMemory);
+    const uint16_t newId = files.CreateWithFreeId(fcp, id);
+    const unsigned long error = get_error_of([&] {
+        require(applet.update_binary(0, content.size, content.data), applet);
+        files.ChangeId(files.RequireFile(path), newId);
+        files.Commit();
+    });
+    require(error != kScardCommError, error); // nobody knows which of the two is listed now
+    const uint16_t unlistedId = error == 0 ? old.get_file_id() : newId;
+    if (get_error_of([&] { files.SelectDirectory(old.get_directory_id()); }) != 0 || !applet.delete_file(unlistedId))
+        LogPrint(LOG_WARNING, "File[0x%.4x] is not listed and can't be deleted (0x%.8lx).\n", unlistedId,
+                 applet.get_last_error());
+    require(error == 0, error);
+}
+
+/// A file that takes several commands to write, or that must change its size, could be lost on the way. So its name
+/// goes to a new file. False, and the file as it was, when the card has no room for both.
+bool ReplaceFile(CMDFileSystem& files, const md_file_path& path, c_ias_fcp& fcp, CByteRun content)
+{
+    const c_ias_file_info file = files.RequireFile(path);
+    const uint16_t deliveredId = get_expected_file_id(file);
+    const bool makesWay = deliveredId == file.get_file_id();
+    const uint16_t id = deliveredId == kNoFileId || makesWay ? files.List().next_free_file_id() : deliveredId;
+    const unsigned long error = get_error_of([&] { MoveToNewFile(files, path, id, fcp, content); });
+    if (error == kScardWriteTooMany)
+        return false;
+    require(error == 0, error);
+    if (makesWay && get_error_of([&] { MoveToNewFile(files, path, deliveredId, fcp, content); }) != 0)
+        LogPrint(LOG_WARNING, "File (%s) has not got its id 0x%.4x back.\n", path.file, deliveredId);
+    return true;
 }
 
 /// The card can't resize a file, so the selected one is replaced. It keeps its id and its rules, and stays selected.
@@ -130,6 +210,22 @@ bool CMDWrapper::ReadFile(const char* directory, const char* file, void* bytes, 
     });
 }
 
+bool CMDWrapper::CreateFile(const char* directory, const char* file, CByteRun content, unsigned long access)
+{
+    LogEnter("CMDWrapper::CreateFile(%s,%s,0x%.8lx,0x%.8lx)\n", OrNull(directory), OrNull(file), content.size, access);
+    md_file_path path;
+    const auto checkArguments = [&] {
+        path = md_file_path::OfFile(directory, file);
+        require(IsKnownFileAccess(access) && content.data != nullptr && content.size > 0, kScardInvalidParameter);
+        require(content.size <= kMaxCardFileSize, kScardWriteTooMany);
+    };
+    return Run(__func__, checkArguments, [&] {
+        c_zlib_pack pack;
+        const CByteRun stored = PrepareForWriting(path, content, pack);
+        AddFile(path, static_cast<uint16_t>(stored.size), stored.data, access);
+    });
+}
+
 bool CMDWrapper::WriteFile(const char* directory, const char* file, const void* data, uint64_t length)
 {
     LogEnter("CMDWrapper::WriteFile(%s,%s,%p,0x%.8lx)\n", OrNull(directory), OrNull(file), data, length);
@@ -140,29 +236,37 @@ bool CMDWrapper::WriteFile(const char* directory, const char* file, const void* 
         require(length <= kMaxCardFileSize, kScardWriteTooMany);
     };
     return Run(__func__, checkArguments, [&] {
-        const CMDFileSystem files = OpenFileSystem();
-        const c_ias_file_info& entry = files.RequireFile(path);
+        CMDFileSystem files = OpenFileSystem();
+        const c_ias_file_info entry = files.RequireFile(path);
         c_ias_fcp fcp;
         const uint16_t size = files.SelectFile(entry, fcp);
         require(fcp.has(kFcpAccessRules), kErrorNotFound);
 
         c_zlib_pack pack;
-        const CByteRun stored = PrepareForStoring(path, {data, length}, pack);
-        LogContent(path, data, length);
-        if (path.IsCompressed()) {
-            LogPrint(LOG_DATA, "Compressed file (%s) :\n", path.file);
-            LogBytes(path, stored.data, stored.size);
-        }
-        require(stored.size <= kMaxCardFileSize, kScardWriteTooMany); // random bytes grow in compression
-        if (stored.size > size)
-            RequireRoom(*this, stored.size - size);
+        const CByteRun stored = PrepareForWriting(path, {data, length}, pack);
 
         CMDNotify notify(m_card);
         require(notify.OnFileWriteBegin(path.directory, path.file, stored.data, stored.size), notify);
-        if (stored.size != size)
-            Recreate(files, entry, fcp, static_cast<uint16_t>(stored.size));
-        RunAndTell(notify, &CMDNotify::OnFileWriteEnd,
-                   [&] { require(Applet().update_binary(0, stored.size, stored.data), Applet()); });
+        RunAndTell(notify, &CMDNotify::OnFileWriteEnd, [&] {
+            if ((stored.size == size && WriteAtOnce(Applet(), stored)) || ReplaceFile(files, path, fcp, stored))
+                return;
+            if (stored.size > size)
+                RequireRoom(*this, stored.size - size);
+            files.SelectFile(entry, fcp);
+            if (stored.size != size)
+                Recreate(files, entry, fcp, static_cast<uint16_t>(stored.size));
+            require(Applet().update_binary(0, stored.size, stored.data), Applet());
+        });
+    });
+}
+
+bool CMDWrapper::HasRoomToReplaceFile(uint64_t growth)
+{
+    LogEnter("CMDWrapper::HasRoomToReplaceFile(0x%.8lx)\n", growth);
+    return Run(__func__, [&] {
+        CBuffer list;
+        require(OpenFileSystem().List().encode(0, list), kErrorInvalidData);
+        RequireRoom(*this, growth + list.GetLength() + kFileOverhead);
     });
 }
 

@@ -18,6 +18,7 @@ public:
 
     c_ias_file_info GetEntry() const { return {m_directoryId, m_id, m_path.file}; }
 
+    /// Leaves the new file selected.
     void Create(c_ias_fcp& fcp, uint16_t size)
     {
         m_files.SelectDirectory(m_directoryId);
@@ -119,27 +120,35 @@ bool CMDWrapper::CreateFile(const char* directory, const char* file, uint64_t si
         path = md_file_path::OfFile(directory, file);
         require(IsKnownFileAccess(access) && size <= kMaxCardFileSize, kScardInvalidParameter);
     };
-    return Run(__func__, checkArguments, [&] {
-        RequireFileCreator(Applet(), access);
-        CMDFileSystem files = OpenFileSystem();
-        if (path.IsInRoot())
-            RequireNoSuchDirectory(files, path.file);
-        const uint16_t directoryId = ProvideDirectory(files, path.directory);
-        RequireNoSuchFile(files, path);
-        c_ias_fcp_ef fcp;
-        DescribeFile(*m_card, static_cast<uint16_t>(size), access, fcp);
+    return Run(__func__, checkArguments, [&] { AddFile(path, static_cast<uint16_t>(size), nullptr, access); });
+}
 
-        CMDNotify notify(m_card);
-        CNewFile newFile(files, notify, path, directoryId);
-        try {
-            newFile.Create(fcp, static_cast<uint16_t>(size));
-            require(files.Add(newFile.GetEntry()), kErrorNotEnoughMemory);
-            files.Commit();
-        } catch (const c_ias_exception&) {
-            newFile.Undo();
-            throw;
+void CMDWrapper::AddFile(const md_file_path& path, uint16_t size, const void* content, unsigned long access)
+{
+    RequireFileCreator(Applet(), access);
+    CMDFileSystem files = OpenFileSystem();
+    if (path.IsInRoot())
+        RequireNoSuchDirectory(files, path.file);
+    const uint16_t directoryId = ProvideDirectory(files, path.directory);
+    RequireNoSuchFile(files, path);
+    c_ias_fcp_ef fcp;
+    DescribeFile(*m_card, size, access, fcp);
+
+    CMDNotify notify(m_card);
+    CNewFile newFile(files, notify, path, directoryId);
+    try {
+        newFile.Create(fcp, size);
+        if (content != nullptr) {
+            require(notify.OnFileWriteBegin(path.directory, path.file, content, size), notify);
+            RunAndTell(notify, &CMDNotify::OnFileWriteEnd,
+                       [&] { require(Applet().update_binary(0, size, content), Applet()); });
         }
-    });
+        require(files.Add(newFile.GetEntry()), kErrorNotEnoughMemory);
+        files.Commit();
+    } catch (const c_ias_exception&) {
+        newFile.Undo();
+        throw;
+    }
 }
 
 bool CMDWrapper::DeleteFile(const char* directory, const char* file)

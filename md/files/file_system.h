@@ -31,6 +31,7 @@ public:
 
     [[nodiscard]] bool Add(const c_ias_file_info& entry) { return ChangeList().add(entry); }
     void Remove(const c_ias_file_info* entry) { ChangeList().remove(entry); }
+    void ChangeId(const c_ias_file_info& entry, uint16_t id) { ChangeList().change_file_id(&entry, id); }
     /// Writes the list to the card, which leaves the master file selected.
     void Commit();
 

@@ -30,7 +30,7 @@ unsigned long create(WrappedCard& on, const char* directory, const char* file, u
 
 } // namespace
 
-TEST(CardFiles, KeepTheirIdAndRulesWhateverIsWrittenOverThem)
+TEST(CardFiles, KeepTheirRulesWhateverIsWrittenOverThem)
 {
     for (const bool t0 : {false, true})
         for (const char* directory : {kRootDirectory, kP11Directory}) {
@@ -38,15 +38,52 @@ TEST(CardFiles, KeepTheirIdAndRulesWhateverIsWrittenOverThem)
             profile.t0 = t0;
             FilledCard on(profile);
             ASSERT_EQ(0u, on.store(directory, "file", {0x01}, MD_FILE_USER_READ_WRITE));
-            const std::string id = on.fcpValue(directory, "file", kFcpIdentifier);
             for (const size_t length : {219, 220, 220, 221, 33000, 1}) {
                 SCOPED_TRACE(length);
                 ASSERT_EQ(0u, on.write(directory, "FILE", noise(length)));
                 EXPECT_EQ(noise(length), on.read(directory, "file"));
-                EXPECT_EQ(id, on.fcpValue(directory, "file", kFcpIdentifier));
                 EXPECT_EQ("43141414", on.fcpValue(directory, "file", kFcpAccessRules));
             }
         }
+}
+
+TEST(CardFiles, KeepTheIdThatTheyWereDeliveredWith)
+{
+    FilledCard on;
+    const std::string id = on.fcpValue(kMscpDirectory, kContainerMapFile, kFcpIdentifier);
+    for (const size_t length : {600, 250, 10}) {
+        ASSERT_EQ(0u, on.write(kMscpDirectory, kContainerMapFile, noise(length)));
+        EXPECT_EQ(noise(length), on.read(kMscpDirectory, kContainerMapFile));
+        EXPECT_EQ(id, on.fcpValue(kMscpDirectory, kContainerMapFile, kFcpIdentifier));
+    }
+}
+
+TEST(CardFiles, AreChangedInPlaceWhereOneCommandDoesIt)
+{
+    const struct
+    {
+        size_t length;
+        std::vector<size_t> changed;
+        size_t updates;
+        bool isReplaced;
+    } rows[] = {
+        {220, {0, 219}, 1, false}, {600, {}, 0, false}, {600, {300, 519}, 1, false}, {600, {300, 520}, 5, true}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(&row - rows);
+        FilledCard on;
+        Bytes content = noise(row.length);
+        ASSERT_EQ(0u, on.store("mscp", "plain", content));
+        for (const size_t position : row.changed)
+            content[position] ^= 1;
+        on.wrapper().DeactivateSecureMessaging(false);
+        on.takeCommands();
+        ASSERT_EQ(0u, on.write("mscp", "plain", content));
+        EXPECT_EQ(row.isReplaced, on.countFrames("00E0") > 0);
+        if (!row.isReplaced) {
+            EXPECT_EQ(row.updates, on.countFrames("00D6"));
+        }
+        EXPECT_EQ(content, on.read("mscp", "plain"));
+    }
 }
 
 TEST(CardFiles, HoldAPlainZlibStreamOfTheComputedSize)

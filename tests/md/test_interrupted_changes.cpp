@@ -21,7 +21,9 @@ EcTestKey keyNumber(uint8_t number) { return EcTestKey(256, Bytes(32, number + 1
 
 unsigned long createFile(FilledCard& on)
 {
-    return on.errorOf(on.wrapper().CreateFile("mscp", "new", 300, MD_FILE_EVERYONE_READ_USER_WRITE));
+    const Bytes content = noise(300);
+    return on.errorOf(on.wrapper().CreateFile("mscp", "new", CByteRun{content.data(), content.size()},
+                                              MD_FILE_EVERYONE_READ_USER_WRITE));
 }
 
 void finishCreatingFile(FilledCard& on)
@@ -29,7 +31,7 @@ void finishCreatingFile(FilledCard& on)
     if (!on.wrapper().ExistFile("mscp", "new") || on.read("mscp", "new").empty()) {
         EXPECT_EQ(0u, createFile(on));
     }
-    EXPECT_EQ(Bytes(300), on.read("mscp", "new"));
+    EXPECT_EQ(noise(300), on.read("mscp", "new"));
     EXPECT_EQ(0u, on.store("mscp", "next", {1}));
 }
 
@@ -37,10 +39,9 @@ unsigned long writeFile(FilledCard& on) { return on.write("mscp", "kxc02", noise
 
 void finishWritingFile(FilledCard& on)
 {
-    unsigned long error = writeFile(on);
-    if (error == kScardFileNotFound) // the old file was gone, and the new one not there yet
-        error = on.store("mscp", "kxc02", noise(500));
-    EXPECT_EQ(0u, error);
+    const Bytes left = on.read("mscp", "kxc02");
+    EXPECT_TRUE(left == noise(100) || left == noise(500));
+    EXPECT_EQ(0u, writeFile(on));
     EXPECT_EQ(noise(500), on.read("mscp", "kxc02"));
 }
 

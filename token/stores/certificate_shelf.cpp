@@ -145,6 +145,7 @@ void CCertificateShelf::push(const CP11Object& certificate, CK_OBJECT_HANDLE* ha
     RequireCall(asn_msroots_attribute_store_set(files.attributes.get(), value.data, value.size, attributes.get()),
                 "asn_msroots_attribute_store_set");
     const CSecureBytes content = EncodeFileContent(attributes.get());
+    raiseFilesCounter();
     known.Expect(ToRun(content));
     writeFiles(added ? files.certificates.get() : nullptr, *files.attributes);
     known.Learn(ToRun(content));
@@ -157,7 +158,6 @@ void CCertificateShelf::push(const CP11Object& certificate, CK_OBJECT_HANDLE* ha
         stored = &add(std::move(copy));
     if (handle != nullptr)
         *handle = stored->GetHandle();
-    raiseFilesCounter();
 }
 
 std::unique_ptr<CP11Object> CCertificateShelf::remove(CP11Object& certificate)
@@ -174,10 +174,10 @@ std::unique_ptr<CP11Object> CCertificateShelf::remove(CP11Object& certificate)
     RequireCall(asn_msroots_attribute_store_synchronize(files.attributes.get(), files.certificates.get()),
                 "asn_msroots_attribute_store_synchronize");
     const CSecureBytes left = ReadAttributes(*files.attributes, value);
+    raiseFilesCounter();
     known.Expect(ToRun(left));
     writeFiles(files.certificates.get(), *files.attributes);
     known.Learn(ToRun(left));
-    raiseFilesCounter();
     std::unique_ptr<CP11Object> removed = m_objects.Take(certificate);
     if (removed != nullptr)
         LogPrint(LOG_INFO, "CA certificate object found.\n");

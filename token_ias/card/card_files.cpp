@@ -71,15 +71,9 @@ write_result CreateCardFile(CMDWrapper& wrapper, const char* directory, const ch
 {
     if (IsP11Directory(directory) && !EnsureDirectory(wrapper, directory))
         return {write_result::MakeDirectory, wrapper.GetLastError()};
-    uint64_t size = 0;
-    if (!wrapper.ComputeFileSize(directory, name, content.data, content.size, &size) ||
-        !wrapper.CreateFile(directory, name, size, access))
+    if (!wrapper.CreateFile(directory, name, content, access))
         return {write_result::MakeFile, wrapper.GetLastError()};
-    if (wrapper.WriteFile(directory, name, content.data, content.size))
-        return {};
-    const write_result result = {write_result::WriteContent, wrapper.GetLastError()};
-    (void)wrapper.DeleteFile(directory, name); // else it would stand in the way of the next attempt
-    return result;
+    return {};
 }
 
 write_result RewriteCardFile(CMDWrapper& wrapper, const char* directory, const char* name, CByteRun content,

@@ -1,5 +1,6 @@
-/// Whole files of the card, for the parts that keep objects in them. A write can be interrupted at any command, so a
-/// file may be listed and yet be missing, or be there with zeros in the place of its content.
+/// Whole files of the card, for the parts that keep objects in them. A file may be listed and yet be missing, or be
+/// there with zeros in the place of its content: an interruption leaves it so when the card has no room for a second
+/// copy, and older versions of the module always wrote in place.
 #pragma once
 
 #include "md/card_wrapper.h"
@@ -42,8 +43,7 @@ struct write_result
     unsigned long error = 0;
 };
 
-/// Makes a new file with this content, and the directory "bk_p11" if the file needs it. A file that can't be filled is
-/// deleted again. `access` is one of MD_FILE_*.
+/// Makes a new file with this content, and the directory "bk_p11" if the file needs it. `access` is one of MD_FILE_*.
 [[nodiscard]] write_result CreateCardFile(CMDWrapper& wrapper, const char* directory, const char* name,
                                           CByteRun content, unsigned long access);
 /// Replaces the content of a listed file. One that an interrupted write has lost is made again, with `access`.
