@@ -53,24 +53,30 @@ void ChooseSlot(c_ias_card& card, MD_CONTAINER_INFO& request)
 
 } // namespace
 
-/// The key map is asked too. The container map loses its records when the card is pulled while the file grows, and a
-/// key would be lost with the next use of its index.
+/// The key map is asked too. The container map can lose its records when the card is pulled while the file grows, and a
+/// key would be lost with the next use of its index. A record of a key that isn't there was left by an interruption: a
+/// container is reserved and filled in one transaction.
 uint8_t CMDWrapper::FindFreeContainerIndex()
 {
     CBuffer content;
     ReadContainerMap(content);
     CMapRecordWrapper map(content.GetData(), content.GetLength());
     const uint32_t count = std::min<uint32_t>(m_card->get_key_info_list()->get_count(), kNoContainerIndex);
+    std::optional<uint8_t> abandoned;
     for (uint8_t index = 0; index < count; ++index) {
-        MD_CMAP_RECORD_INFO record;
-        if (map.GetByIndex(index, &record) && record.isValid)
-            continue;
         uint8_t flags = 0;
         require(m_card->key_map_item_find(index, nullptr, &flags, false), *m_card);
-        if ((flags & kKeyMapValid) == 0)
+        if (flags & kKeyMapValid)
+            continue;
+        MD_CMAP_RECORD_INFO info;
+        if (!map.GetByIndex(index, &info) || !info.isValid)
             return index;
+        if (!abandoned && (info.record.signatureKeyBits != 0 || info.record.exchangeKeyBits != 0))
+            abandoned = index;
     }
-    throw c_ias_exception(kScardNoKeyContainer);
+    require(abandoned.has_value(), kScardNoKeyContainer);
+    LogPrint(LOG_WARNING, "Container %d has a record, but no key.\n", *abandoned);
+    return *abandoned;
 }
 
 bool CMDWrapper::GetFreeContainer(MD_CONTAINER_INFO* request)

@@ -84,7 +84,30 @@ TEST(FreeContainer, TakesTheLowestIndexThatNeitherMapUses)
         EXPECT_EQ(expected, on.made.containerIndex);
     }
     EXPECT_TRUE(on.made.mayImport && on.made.mayDecipher && !on.made.maySign && !on.made.mayGenerate);
-    EXPECT_EQ(kScardNoKeyContainer, on.reserve(kKeyKindRsa, 2048, kUsageDecipher));
+}
+
+TEST(FreeContainer, IsAtLastOneWhoseKeyNeverCame)
+{
+    FilledCard on;
+    const size_t count = on.containers().size();
+    Bytes map(count * kMapRecordSize);
+    for (size_t index = 0; index < count; ++index) {
+        container_map_record record;
+        record.flags = kContainerValid; // and no key size: perhaps another program's reservation
+        StoreMapRecord(map.data(), index, record);
+    }
+    ASSERT_EQ(0u, on.write(kMscpDirectory, kContainerMapFile, map));
+    EXPECT_EQ(kScardNoKeyContainer, on.reserve(kKeyKindEcc, 256, kImportedExchangeKey));
+
+    container_map_record record = LoadMapRecord(map.data(), 3);
+    record.signatureKeyBits = 256;
+    StoreMapRecord(map.data(), 3, record);
+    ASSERT_EQ(0u, on.write(kMscpDirectory, kContainerMapFile, map));
+    EXPECT_EQ(0u, on.import(EcTestKey(256)));
+    EXPECT_EQ(3, on.made.containerIndex);
+    record = LoadMapRecord(on.read(kMscpDirectory, kContainerMapFile).data(), 3);
+    EXPECT_EQ(0, record.signatureKeyBits);
+    EXPECT_EQ(256, record.exchangeKeyBits);
 }
 
 TEST(FreeContainer, LosesNoKeyToAZeroedContainerMap)

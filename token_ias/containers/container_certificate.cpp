@@ -17,17 +17,6 @@ void NameFile(const CKeyContainer& container, bool exchange, card_file_name& nam
     LogDump(LOG_DEBUG, name, sizeof name);
 }
 
-void WriteFile(CMDWrapper& wrapper, const CKeyContainer& container, const CP11Object& certificate)
-{
-    card_file_name name;
-    NameFile(container, IsExchangeType(container.GetType()), name);
-    if (wrapper.DeleteFile(kMscpDirectory, name))
-        LogPrint(LOG_INFO, "File%s existed.\n", "");
-    const write_result result =
-        CreateCardFile(wrapper, kMscpDirectory, name, GetRun(certificate, CKA_VALUE), MD_FILE_EVERYONE_READ_USER_WRITE);
-    Require(result.failed == write_result::None, CKR_DEVICE_ERROR);
-}
-
 /// A deletion can fail when the file is gone already and only the card's list of files still names it.
 bool IsListedButGone(CMDWrapper& wrapper, const char* name)
 {
@@ -35,17 +24,32 @@ bool IsListedButGone(CMDWrapper& wrapper, const char* name)
            wrapper.GetLastError() == kScardFileNotFound;
 }
 
-/// Other programs may have stored the certificate under the name for the other kind of key.
+/// Under both names, because other programs may have used that for the other kind of key. False when there was none, or
+/// when one stays.
 bool DeleteFile(CMDWrapper& wrapper, const CKeyContainer& container)
 {
-    const bool isExchange = IsExchangeType(container.GetType());
-    for (const bool exchange : {isExchange, !isExchange}) {
+    bool isDeleted = false;
+    for (const bool exchange : {true, false}) {
         card_file_name name;
         NameFile(container, exchange, name);
-        if (wrapper.DeleteFile(kMscpDirectory, name) || IsListedButGone(wrapper, name))
-            return true;
+        if (!wrapper.ExistFile(kMscpDirectory, name))
+            continue;
+        if (!wrapper.DeleteFile(kMscpDirectory, name) && !IsListedButGone(wrapper, name))
+            return false;
+        isDeleted = true;
     }
-    return false;
+    return isDeleted;
+}
+
+void WriteFile(CMDWrapper& wrapper, const CKeyContainer& container, const CP11Object& certificate)
+{
+    if (DeleteFile(wrapper, container))
+        LogPrint(LOG_INFO, "File%s existed.\n", "");
+    card_file_name name;
+    NameFile(container, IsExchangeType(container.GetType()), name);
+    const write_result result =
+        CreateCardFile(wrapper, kMscpDirectory, name, GetRun(certificate, CKA_VALUE), MD_FILE_EVERYONE_READ_USER_WRITE);
+    Require(result.failed == write_result::None, CKR_DEVICE_ERROR);
 }
 
 /// False when the map has no valid record with this index, or is not there at all.

@@ -9,10 +9,17 @@
 #include "token_ias/ias_dialect.h"
 #include "token_ias/variant/container_rules.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 
 namespace {
+
+struct card_file
+{
+    const char* directory;
+    card_file_name name;
+};
 
 MD_CONTAINER_INFO MakeRequest(CK_ULONG type, CK_ULONG keyBits, bool generate)
 {
@@ -50,6 +57,25 @@ std::unique_ptr<CKeyContainer> Describe(CK_ULONG type, const MD_CONTAINER_INFO& 
     return container;
 }
 
+/// All that the index has on the card beside a key. The next key there would inherit it.
+std::vector<card_file> ListFiles(CMDWrapper& wrapper, uint8_t index)
+{
+    card_file files[] = {{kMscpDirectory, {}}, {kMscpDirectory, {}}, {kP11Directory, {}}};
+    CMDWrapper::ConstructCertificateFileName(index, true, files[0].name);
+    CMDWrapper::ConstructCertificateFileName(index, false, files[1].name);
+    CMDWrapper::ConstructContainerFileName(index, files[2].name);
+    std::vector<card_file> listed;
+    std::copy_if(std::begin(files), std::end(files), std::back_inserter(listed),
+                 [&](const card_file& file) { return wrapper.ExistFile(file.directory, file.name); });
+    return listed;
+}
+
+void DeleteFiles(CMDWrapper& wrapper, const std::vector<card_file>& files)
+{
+    for (const card_file& file : files)
+        Require(wrapper.DeleteFile(file.directory, file.name), CKR_DEVICE_ERROR);
+}
+
 } // namespace
 
 CKeyContainer& CContainers::createTokenContainer(CK_ULONG type, CK_ULONG keyBits, bool generate)
@@ -62,8 +88,11 @@ CKeyContainer& CContainers::createTokenContainer(CK_ULONG type, CK_ULONG keyBits
         adjustSlotUsage(type, slot);
         GiveNewName(m_token, slot);
 
+        if (const auto remaining = ListFiles(wrapper, slot.containerIndex); !remaining.empty()) {
+            Require(m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
+            DeleteFiles(wrapper, remaining);
+        }
         std::unique_ptr<CKeyContainer> container = Describe(type, slot);
-        expectLeftCertificate(*container);
         Require(wrapper.CMapCreateContainer(&slot), CKR_DEVICE_ERROR);
         (void)m_card.ReadCacheFile(kAllCacheCounters);
         return &addNewContainer(std::move(container));
@@ -90,11 +119,17 @@ void CContainers::destroyTokenContainer(CKeyContainer& container)
 {
     const auto work = [&] {
         if (container.IsOnCard()) {
-            if (container.GetCertificate() != nullptr) // a hidden one, which the next key here would inherit
-                m_token.RemoveObject(deleteContainerCertificate(container).get());
+            if (container.GetCertificate() != nullptr)
+                Require(m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
+            container.GetKnownCertificate().Expect({nullptr, 0});
             CMDWrapper wrapper = m_card.MakeWrapper();
-            Require(wrapper.DestroyContainer(container.GetIndex()) || wrapper.GetLastError() == kScardFileNotFound,
+            // The key goes first: after an interruption nobody could name one that has lost its certificate.
+            const bool isErased = wrapper.DestroyContainer(container.GetIndex());
+            // A full card has no room for a new list of files yet, but has it without the certificate.
+            Require(isErased || wrapper.GetLastError() == kScardFileNotFound ||
+                        wrapper.GetLastError() == kScardWriteTooMany,
                     CKR_DEVICE_ERROR);
+            DeleteFiles(wrapper, ListFiles(wrapper, container.GetIndex()));
             Require(wrapper.CMapDestroyContainer(container.GetIndex()), CKR_DEVICE_ERROR);
             (void)m_card.ReadCacheFile(kAllCacheCounters);
         }

@@ -35,6 +35,14 @@ void ReadContent(const CCardAccess& card, CP11Object& object, CKnownContent& kno
         LogPrint(LOG_ERROR, kReadFailed, name.c_str());
 }
 
+/// An interruption can leave an entry without its file, and a file that was never filled.
+bool IsAbandoned(CMDWrapper& wrapper, const std::string& name)
+{
+    CBuffer content;
+    const EFileState state = ReadCardFile(wrapper, kP11Directory, name.c_str(), content);
+    return state == EFileState::Missing || (state == EFileState::Damaged && IsLastPieceUnwritten(content));
+}
+
 } // namespace
 
 CDataObjects::CDataObjects(CP11CardToken& token, CCardAccess& card) : CDataShelf(token, kMaxDataObjects), m_card(card)
@@ -59,6 +67,8 @@ bool CDataObjects::loadDataObject(const std::string& name, CP11Object& object)
         return Decode(content, name, object, m_knownFiles[name]);
     if (wrapper.GetLastError() != kScardSecurityViolation) {
         LogPrint(LOG_ERROR, kReadFailed, name.c_str());
+        if (IsAbandoned(wrapper, name))
+            m_numbers.MarkFree(*ParseDataFileName(name));
         return false;
     }
     MarkAsPrivateFile(object);
@@ -108,6 +118,8 @@ void CDataObjects::writeTokenDataObject(const CP11Object& object, bool create)
             prepareChange(object, {content.data(), content.size()});
         Require(m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
         CMDWrapper wrapper = m_card.MakeWrapper();
+        if (create && wrapper.ExistFile(kP11Directory, name.c_str()) && IsAbandoned(wrapper, name))
+            (void)wrapper.DeleteFile(kP11Directory, name.c_str());
         const auto write = create ? CreateCardFile : RewriteCardFile;
         const write_result result =
             write(wrapper, kP11Directory, name.c_str(), {content.data(), content.size()},

@@ -37,10 +37,15 @@ void CObjectStore::destroyContainerMember(CP11Object& object, EEmptyContainer em
 
     CKeyContainer* paired = m_containers.findPairedContainer(*container);
     m_containers.requireUnchanged(*container);
-    if (objectClass == CKO_CERTIFICATE)
+    if (objectClass == CKO_CERTIFICATE) {
+        const CK_ULONG visibleCount =
+            container->GetVisibleCount() + (paired != nullptr ? paired->GetVisibleCount() : 0);
+        if (empty == EEmptyContainer::Remove && visibleCount == 1) // it goes with its container, after the key
+            return destroyContainers(*container, paired);
         m_token.RemoveObject(m_containers.deleteContainerCertificate(*container).get());
-    else
-        m_containers.hideKey(object, *container, [&] { return HasVisibleMember(*container, paired); });
+        return;
+    }
+    m_containers.hideKey(object, *container, [&] { return HasVisibleMember(*container, paired); });
     if (objectClass == CKO_PRIVATE_KEY)
         m_containers.detachPublicKey(*container);
 

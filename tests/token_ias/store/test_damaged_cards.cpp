@@ -120,6 +120,56 @@ TEST(DamagedCard, APrivateDataObjectWithoutContentCanBeDestroyed)
     EXPECT_EQ(0u, CardFiles(module).list(kP11Directory).count("data00"));
 }
 
+TEST(DamagedCard, ADataFileWithoutContentGivesItsNumberBack)
+{
+    const auto fillUp = [](const Session& session) {
+        CK_RV code = CKR_OK;
+        while (code == CKR_OK)
+            code = session.create(dataObject("filler", {1}));
+        EXPECT_EQ(CKR_DEVICE_MEMORY, code);
+    };
+    TestModule module;
+    fillUp(module.openAsUser());
+    CardFiles files(module);
+    files.spoil(kP11Directory, "data03", 0, 0);
+    files.insertInto(module);
+    {
+        const Session session = module.openAsUser();
+        module.card().fault(CardFault::Remove, 1, kCreateFile); // the file has gone by then, and its entry not yet
+        EXPECT_EQ(CKR_DEVICE_REMOVED, session.destroy(session.find({{CKA_LABEL, "filler"}}).back()));
+        reinsert(module);
+    }
+    const Session session = module.openAsUser();
+    EXPECT_EQ(14u, session.find({{CKA_LABEL, "filler"}}).size());
+    fillUp(session);
+    EXPECT_EQ(16u, expectSameAfterRestart(module, session).find({{CKA_LABEL, "filler"}}).size());
+}
+
+TEST(DamagedCard, ANewKeyInheritsNoFile)
+{
+    TestModule module;
+    CardFiles files(module);
+    const Bytes certificate = valueIn(TestKey::rsa(1).certificate("old"));
+    files.write(kMscpDirectory, "kxc00", certificate);
+    files.write(kMscpDirectory, "ksc00", certificate);
+    files.insertInto(module);
+    Session session = module.openAsUser();
+    session.add(TestKey::rsa(1).privateKey("new"));
+    EXPECT_EQ(Names{"private new"}, namesOf(expectSameAfterRestart(module, session)));
+}
+
+TEST(DamagedCard, ACertificateThatWasNotReadGoesWithItsContainer)
+{
+    TestModule module(withKeys());
+    CardFiles files(module);
+    files.write(kMscpDirectory, "ksc00", files.read(kMscpDirectory, "kxc00"));
+    files.insertInto(module);
+    const Session session = module.openAsUser();
+    for (const CK_OBJECT_HANDLE object : session.find({{CKA_LABEL, kRsaKey}}))
+        EXPECT_EQ(CKR_OK, session.destroy(object));
+    EXPECT_EQ((std::set<std::string>{"cmapfile", "kxc01", "ksc02"}), CardFiles(module).list(kMscpDirectory));
+}
+
 TEST(DamagedCard, EveryWriterMakesTheMissingDirectory)
 {
     for (const Attributes& object :

@@ -10,9 +10,9 @@ struct Operation
 {
     const char* name;
     std::function<CK_RV(const Session&)> run;
-    /// The label of the objects that it is about. They may be lost, or lose their attributes.
-    const char* label = kNew;
-    bool keepsRsaKey = true;
+    /// The objects that it changes or destroys, as namesOf tells them.
+    Names named = {};
+    bool mayLoseThem = false;
 };
 
 void PrintTo(const Operation& operation, std::ostream* out) { *out << operation.name; }
@@ -29,12 +29,7 @@ CK_RV importEcKey(const Session& session)
     return code != CKR_OK ? code : session.create(ecKey().publicKey(kNew));
 }
 
-/// The objects of the RSA key are found by their identifier, which they have even without their file.
-std::vector<CK_OBJECT_HANDLE> findOfRsaKey(const Session& session, const Attributes& attributes = {})
-{
-    const Bytes id = hashOf("SHA1", valueIn(TestKey::rsa(1).publicKey(""), CKA_MODULUS));
-    return session.find(with(attributes, {{CKA_ID, id}}));
-}
+std::vector<CK_OBJECT_HANDLE> findOfRsaKey(const Session& session) { return session.find({{CKA_LABEL, kRsaKey}}); }
 
 CK_RV destroyAll(const Session& session, const std::vector<CK_OBJECT_HANDLE>& objects)
 {
@@ -42,12 +37,6 @@ CK_RV destroyAll(const Session& session, const std::vector<CK_OBJECT_HANDLE>& ob
         if (const CK_RV code = session.destroy(object))
             return code;
     return CKR_OK;
-}
-
-CK_RV changeOrCreate(const Session& session, const Attributes& object, const Attributes& change)
-{
-    const auto found = session.find({{CKA_LABEL, valueIn(object, CKA_LABEL)}});
-    return found.empty() ? session.create(with(object, change)) : session.set(found[0], change);
 }
 
 Attributes root() { return TestKey::rsa(2).certificate("root", CertificateKind::Root); }
@@ -65,36 +54,42 @@ std::vector<Operation> operations()
         {"ImportEcKey", importEcKey},
         {"ChangeKey",
          [](S s) {
-             return s.set(findOfRsaKey(s, {{CKA_CLASS, CKO_PRIVATE_KEY}}).at(0), {{CKA_SUBJECT, noise(40)}});
+             return s.set(s.findOne(CKO_PRIVATE_KEY, kRsaKey), {{CKA_SUBJECT, noise(40)}});
          },
-         kRsaKey},
+         {"private rsa"}},
         {"ReplaceCertificate",
-         [](S s) { return s.create(TestKey::rsa(1).certificate(kRsaKey, CertificateKind::Logon)); }, kRsaKey},
-        {"DestroyContainer", [](S s) { return destroyAll(s, findOfRsaKey(s)); }, kRsaKey, false},
+         [](S s) { return s.create(TestKey::rsa(1).certificate(kRsaKey, CertificateKind::Logon)); },
+         {"certificate rsa"},
+         true},
+        {"DestroyContainer",
+         [](S s) { return destroyAll(s, findOfRsaKey(s)); },
+         {"certificate rsa", "private rsa", "public rsa"},
+         true},
         {"CreateData", [](S s) { return s.create(dataObject(kNew, noise(300), true)); }},
         {"ChangeData",
          [](S s) {
-             return changeOrCreate(s, note(), {{CKA_VALUE, noise(500)}});
+             return s.set(s.findOne(CKO_DATA, "note"), {{CKA_VALUE, noise(500)}});
          },
-         "note"},
+         {"data note"}},
         {"DestroyData",
          [](S s) {
              return destroyAll(s, s.find({{CKA_LABEL, "note"}}));
          },
-         "note"},
+         {"data note"},
+         true},
         {"CreateStore", [](S s) { return s.create(ecKey().certificate(kNew, CertificateKind::Authority)); }},
-        // The certificates of a store share one file, so the root that is there may be lost with it.
-        {"AddToStore", [](S s) { return s.create(TestKey::rsa(2).certificate(kNew, CertificateKind::Root)); }, "root"},
+        {"AddToStore", [](S s) { return s.create(TestKey::rsa(2).certificate(kNew, CertificateKind::Root)); }},
         {"ChangeInStore",
          [](S s) {
-             return changeOrCreate(s, root(), {{CKA_ID, noise(40)}});
+             return s.set(s.findOne(CKO_CERTIFICATE, "root"), {{CKA_ID, noise(40)}});
          },
-         "root"},
+         {"certificate root"}},
         {"DestroyInStore",
          [](S s) {
              return destroyAll(s, s.find({{CKA_VALUE, valueIn(root())}}));
          },
-         "root"},
+         {"certificate root"},
+         true},
     };
 }
 
@@ -114,9 +109,11 @@ TEST_P(PulledCard, KeepsTheOtherObjectsAndAllowsAnotherAttempt)
 
     const auto expectOthersIntact = [&](const Session& session) {
         const Picture now = pictureOf(session);
+        const Names names = namesOf(session);
         for (const auto& object : before) {
-            const bool isNamed = object.first.substr(object.first.find(' ') + 1) == operation.label;
-            EXPECT_TRUE(isNamed || now.count(object) == 1) << object.first;
+            const bool isNamed = operation.named.count(object.first) > 0;
+            EXPECT_TRUE(isNamed ? operation.mayLoseThem || names.count(object.first) == 1 : now.count(object) == 1)
+                << object.first;
         }
     };
     std::set<std::string> checked; // most commands change nothing that lasts
@@ -127,9 +124,8 @@ TEST_P(PulledCard, KeepsTheOtherObjectsAndAllowsAnotherAttempt)
         EXPECT_EQ(0u, module.tokenInfo().flags & (CKF_USER_PIN_FINAL_TRY | CKF_USER_PIN_LOCKED));
         const Session session = module.openAsUser();
         expectOthersIntact(session);
-        if (operation.keepsRsaKey) {
-            const CK_OBJECT_HANDLE key = findOfRsaKey(session, {{CKA_CLASS, CKO_PRIVATE_KEY}}).at(0);
-            EXPECT_EQ(CKR_OK, TestKey::rsa(1).checkSigning(session, key));
+        if (operation.named.count("public rsa") == 0) {
+            EXPECT_EQ(CKR_OK, signWith(session, kRsaKey));
         }
         EXPECT_EQ(CKR_OK, operation.run(session));
         EXPECT_EQ(CKR_OK, signWith(session, kEcKey));
@@ -155,19 +151,27 @@ TEST(PulledCardWithoutDirectory, AllowsAnotherAttempt)
     });
 }
 
-TEST(PulledCardWithALoneKey, LeavesNoKeyThatNobodyCanDestroy)
+TEST(PulledCardWithALoneMember, LeavesNoKeyThatNobodyCanDestroy)
 {
-    TestModule module;
-    module.openAsUser().add(TestKey::rsa(1).privateKey(kRsaKey));
-    const auto destroy = [](const Session& session) { return destroyAll(session, findOfRsaKey(session)); };
-    std::set<std::string> checked;
-    sweep(module, CardFault::Remove, kAnyIns, destroy, [&](const Session&, CK_RV) {
-        if (!checked.insert(module.card().save()).second)
-            return;
-        reinsert(module);
-        EXPECT_EQ(CKR_OK, destroy(module.openAsUser()));
-        EXPECT_EQ(0u, CardFiles(module).countKeys());
-    });
+    for (const bool isCertificate : {false, true}) {
+        SCOPED_TRACE(isCertificate ? "of a hidden key" : "a private key");
+        TestModule module;
+        const Session first = module.openAsUser();
+        const CK_OBJECT_HANDLE key = first.add(TestKey::rsa(1).privateKey(kRsaKey));
+        if (isCertificate) {
+            first.add(TestKey::rsa(1).certificate(kRsaKey));
+            ASSERT_EQ(CKR_OK, first.destroy(key));
+        }
+        const auto destroy = [](const Session& session) { return destroyAll(session, findOfRsaKey(session)); };
+        std::set<std::string> checked;
+        sweep(module, CardFault::Remove, kAnyIns, destroy, [&](const Session&, CK_RV) {
+            if (!checked.insert(module.card().save()).second)
+                return;
+            reinsert(module);
+            EXPECT_EQ(CKR_OK, destroy(module.openAsUser()));
+            EXPECT_EQ(0u, CardFiles(module).countKeys());
+        });
+    }
 }
 
 TEST(PulledCardWhileTheContainerMapGrows, StillTakesALogonCertificate)
