@@ -9,6 +9,28 @@
 #include "token_ias/ias_dialect.h"
 #include "token_ias/store/object_store.h"
 
+namespace {
+
+/// The old certificate is given up before the new one is stored, and put back if that fails. Both need room.
+void RequireRoomToReplace(CMDWrapper wrapper, const CKeyContainer& container, const CP11Object& old,
+                          const CP11Object& certificate)
+{
+    card_file_name name;
+    CMDWrapper::ConstructCertificateFileName(container.GetIndex(), true, name);
+    const auto getStoredSize = [&](const CP11Object& object) {
+        const CByteRun value = GetRun(object, CKA_VALUE);
+        uint64_t size = 0;
+        Require(wrapper.ComputeFileSize(kMscpDirectory, name, value.data, value.size, &size), CKR_DEVICE_ERROR);
+        return size;
+    };
+    const uint64_t oldSize = getStoredSize(old);
+    const uint64_t newSize = getStoredSize(certificate);
+    if (!wrapper.HasRoomToReplaceFile(newSize > oldSize ? newSize - oldSize : 0))
+        throw CP11Exception(wrapper.GetLastError() == kScardWriteTooMany ? CKR_DEVICE_MEMORY : CKR_DEVICE_ERROR);
+}
+
+} // namespace
+
 void CObjectStore::pushTokenCertificate(const CP11Object& certificate, CK_OBJECT_HANDLE* handle,
                                         const char* containerName)
 {
@@ -62,6 +84,7 @@ void CObjectStore::ensureCertificateIsNull(const CP11Object& certificate, const 
             return;
         LogPrint(LOG_INFO, "Certificate(%p) handle[ 0x%.8lx ( %d ) ] released\n", static_cast<void*>(old),
                  old->GetHandle(), static_cast<int>(old->GetHandle()));
+        RequireRoomToReplace(m_card.MakeWrapper(), *container, *old, certificate);
         std::unique_ptr<CP11Certificate> copy = CopyCertificate(*old);
         destroyTokenObject(*old, EEmptyContainer::Keep);
         replaced = {container, std::move(copy)};

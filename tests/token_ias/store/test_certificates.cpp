@@ -131,6 +131,32 @@ TEST(StoredCertificates, AReplacementThatTheCardRefusesAnywhereKeepsTheOldOne)
     }
 }
 
+TEST(StoredCertificates, AReplacementWithoutRoomLeavesTheOldOne)
+{
+    const Attributes renewed = TestKey::rsa(1).certificate("renewed");
+    int refusals = 0;
+    for (const uint64_t left : {0, 40, 80, 120, 160, 200, 240, 280, 320, 360, 400}) {
+        SCOPED_TRACE(left);
+        TestModule module(withKeys());
+        CardFiles files(module);
+        uint64_t free = 0;
+        ASSERT_TRUE(files.wrapper().CreateFile(kMscpDirectory, "ballast", 1, MD_FILE_EVERYONE_READ_USER_WRITE));
+        ASSERT_TRUE(files.wrapper().GetFreeMemory(&free));
+        files.write(kMscpDirectory, "ballast", Bytes(free - left));
+        files.insertInto(module);
+
+        const Session session = module.openAsUser();
+        const Picture before = pictureOf(session);
+        if (const CK_RV code = session.create(renewed); code != CKR_OK) {
+            ++refusals;
+            EXPECT_EQ(CKR_DEVICE_MEMORY, code);
+            EXPECT_EQ(before, pictureOf(session));
+        }
+        expectSameAfterRestart(module, session);
+    }
+    EXPECT_GT(refusals, 0);
+}
+
 TEST(StoredCertificates, OfTwoContainersWithItsKeyTheFreeOneOrTheNamedOneTakesIt)
 {
     const TestKey key = TestKey::rsa(1);
