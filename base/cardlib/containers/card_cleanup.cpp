@@ -24,7 +24,7 @@ BKMD_RESULT DeleteIfMarked(BKMD_CARD_DATA& card, const char* directory, const ch
         return 0;
     BKMD_FILE_INFO info{};
     if (BKMD_RESULT result = BKMD_ReadFileInfo(card, directory, file, info))
-        return result;
+        return IgnoreAbsence(result); // a copy goes with its file
     if ((info.access & accessMask) != accessMask)
         return 0;
     const BKMD_RESULT result = BKMD_DeleteFile(card, directory, file);

@@ -2,6 +2,7 @@
 
 #include "base/cardlib/containers/device_certificate.h"
 #include "base/cardlib/files/file_commands.h"
+#include "base/cardlib/files/file_copies.h"
 #include "base/cardlib/transport/status_tables.h"
 
 using namespace cardlib;
@@ -34,7 +35,7 @@ BKMD_RESULT BKMD_ReadFile(BKMD_CARD_DATA& card, const char* directory, const cha
     data->Clear();
     const BKMD_RESULT result = BKMD_IsDeviceCertificateFile(card, directory, file)
                                    ? BKMD_ReadDeviceCertificate(card, *data)
-                                   : ReadWholeFile(card, {directory, file}, *data);
+                                   : ReadFileOrCopy(card, {directory, file}, *data);
     if (result != 0)
         data->Clear();
     return result;
@@ -42,8 +43,9 @@ BKMD_RESULT BKMD_ReadFile(BKMD_CARD_DATA& card, const char* directory, const cha
 
 bool BKMD_IsFileDamaged(const BKMD_CARD_DATA& card, BKMD_RESULT result)
 {
+    // The last answer can be that the file has no copy either.
     return result == SCARD_E_UNEXPECTED && card.transport.responseLength >= kStatusWordLength &&
-           BKMD_Transport_CheckStatus(card.transport, kAnyLength) == 0;
+           BKMD_CheckFileStatus(card, kAnyLength) != SCARD_E_UNEXPECTED;
 }
 
 BKMD_RESULT cardlib::WriteUnlessProtected(BKMD_CARD_DATA& card, const char* directory, const char* file,
@@ -86,8 +88,13 @@ BKMD_RESULT BKMD_DeleteFile(BKMD_CARD_DATA& card, const char* directory, const c
 {
     if (BKMD_RESULT refusal = CheckDeletion(card, directory, file))
         return refusal;
+    const bool isVendorFile = CNameField(directory) == BK_MD_DIR_VENDOR;
+    // The copy first, or it could stand in for the next file of this name.
+    if (isVendorFile)
+        if (BKMD_RESULT result = DeleteCopy(card, {directory, file}))
+            return result;
     const BKMD_RESULT result = DeleteOneFile(card, {directory, file});
-    if (CNameField(directory) == BK_MD_DIR_VENDOR)
+    if (isVendorFile)
         return result;
     const BKMD_RESULT ofVendorFile = IgnoreAbsence(DeleteOneFile(card, {BK_MD_DIR_VENDOR, file}));
     return result != 0 ? result : ofVendorFile;

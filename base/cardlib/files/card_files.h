@@ -22,7 +22,7 @@ struct BKMD_FILE_INFO
     uint8_t access;
 };
 
-/// The buffer is empty after a failure.
+/// The buffer is empty after a failure. Of a file whose BKMD_RewriteFile was interrupted it gets the old content.
 [[nodiscard]] BKMD_RESULT BKMD_ReadFile(BKMD_CARD_DATA& card, const char* directory, const char* file,
                                         CCardBuffer* data);
 /// For the result of the BKMD_ReadFile just made: the card delivered the file, but its content is bad.
@@ -31,6 +31,12 @@ bool BKMD_IsFileDamaged(const BKMD_CARD_DATA& card, BKMD_RESULT result);
 /// Replaces the content of a file that exists. A failure on the way leaves it damaged, until it is written again.
 [[nodiscard]] BKMD_RESULT BKMD_WriteFile(BKMD_CARD_DATA& card, const char* directory, const char* file,
                                          const void* data, size_t length);
+
+/// The same for content that must not be lost: a card that is pulled meanwhile has the old or the new one. `previous`
+/// is the old content, as it was read; after any other failure the file has it again. Without room for two copies it is
+/// BKMD_WriteFile.
+[[nodiscard]] BKMD_RESULT BKMD_RewriteFile(BKMD_CARD_DATA& card, const char* directory, const char* file,
+                                           const void* data, size_t length, const CCardBuffer& previous);
 
 /// Without data the file stays empty. When the data can't be written, the new file is deleted again.
 [[nodiscard]] BKMD_RESULT BKMD_CreateFile(BKMD_CARD_DATA& card, const char* directory, const char* file,

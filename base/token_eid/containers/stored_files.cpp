@@ -29,15 +29,7 @@ CSecureBytes ReadFileContent(CCardAccess& card, const char* directory, const cha
 BKMD_RESULT RewriteCardFile(CCardAccess& card, const char* directory, const char* name, CByteRun content,
                             const CCardBuffer& previous)
 {
-    const BKMD_RESULT result = BKMD_WriteFile(card.GetContext(), directory, name, content.data, content.size);
-    if (result == 0)
-        return 0;
-    CCardBuffer left;
-    const EFileState state = ReadCardFile(card, directory, name, left);
-    if (state == EFileState::Damaged || (state == EFileState::Read && left.IsEmpty()))
-        if (BKMD_WriteFile(card.GetContext(), directory, name, previous.GetData(), previous.GetLength()) != 0)
-            LogPrint(LOG_ERROR, "File (%s/%s) could not be restored.\n", directory, name);
-    return result;
+    return BKMD_RewriteFile(card.GetContext(), directory, name, content.data, content.size, previous);
 }
 
 BKMD_RESULT ListCardFiles(CCardAccess& card, const char* directory, CCardBuffer& list)

@@ -1,5 +1,5 @@
-/// Whole files of the card, for the parts that keep objects in them. A rewrite drops the old content first, so a file
-/// whose write was interrupted is there, but empty or damaged.
+/// Whole files of the card, for the parts that keep objects in them. A file whose creation was interrupted is there,
+/// but empty or damaged.
 #pragma once
 
 #include "base/cardlib/files/card_files.h"
@@ -25,7 +25,7 @@ enum class EFileState
 /// Nothing for a missing or damaged file; throws CKR_DEVICE_ERROR when the card fails or wants a login.
 [[nodiscard]] CSecureBytes ReadFileContent(CCardAccess& card, const char* directory, const char* name);
 
-/// BKMD_WriteFile. When a failure has destroyed the file, `previous` is put back if the card still takes it.
+/// BKMD_RewriteFile.
 [[nodiscard]] BKMD_RESULT RewriteCardFile(CCardAccess& card, const char* directory, const char* name, CByteRun content,
                                           const CCardBuffer& previous);
 

@@ -111,7 +111,9 @@ TEST(ReadFile, ChecksLengthsAndChecksum)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.what);
-        CScriptedCard card(row.answers);
+        Lines answers = row.answers;
+        answers.push_back("6A83"); // a damaged file has no copy
+        CScriptedCard card(answers);
         CCardBuffer data;
         EXPECT_EQ(row.result, BKMD_ReadFile(card, "mscp", row.file, &data));
         EXPECT_EQ(row.data, Text(ToBytes(data)));

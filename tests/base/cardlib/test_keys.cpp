@@ -88,14 +88,16 @@ TEST(ReadKeyInfo, WantsPartsOfTheRightLength)
 TEST(DeleteContainer, AlwaysTriesTheContainersFileToo)
 {
     const std::pair<Lines, BKMD_RESULT> rows[] = {
-        {{"9000", "6A83"}, 0},
-        {{"9000", "6985"}, SCARD_W_SECURITY_VIOLATION},
-        {{"6A82", "9000"}, SCARD_E_NO_KEY_CONTAINER},
+        {{"9000", "6A83", "6A83"}, 0},
+        {{"9000", "9000", "6985"}, SCARD_W_SECURITY_VIOLATION},
+        {{"6A82", "6A83", "9000"}, SCARD_E_NO_KEY_CONTAINER},
     };
     for (const auto& [answers, result] : rows) {
         CScriptedCard card(answers);
         EXPECT_EQ(result, BKMD_DeleteContainer(card, 11));
-        EXPECT_EQ(Tidy({"B0720B00", "B0A8010210" + Name("bk_p11") + Name("cont0b")}), card.TakeSent());
+        EXPECT_EQ(Tidy({"B0720B00", "B0A8010210" + Name("bk_p11") + Name("~cont0b"),
+                        "B0A8010210" + Name("bk_p11") + Name("cont0b")}),
+                  card.TakeSent());
     }
 }
 

@@ -1,10 +1,7 @@
-/// What an interrupted write leaves of a compressed file must never pass for its content.
+/// What an interrupted write leaves of a file must never pass for its content, nor cost the old one.
 #include "base/cardlib/files/stored_file_format.h"
-#include "base/cardlib/transport/card_context.h"
+#include "tests/base/cardlib/test_cards.h"
 
-#include <gtest/gtest.h>
-
-#include <algorithm>
 #include <random>
 
 /// The context serves only to allocate.
@@ -57,4 +54,92 @@ TEST(UnfinishedFile, IsSeenInOneThatIsLongerThanAnyRealFile)
     ASSERT_EQ(0u, cardlib::PackFile(card, true, content.data(), content.size(), stored));
     ASSERT_TRUE(stored.end()[-1] == 0 && stored.end()[-2] == 0);
     EXPECT_NE(0u, cardlib::UnpackFile(card, true, content.size(), stored)) << "the comparison could take seconds";
+}
+
+namespace {
+
+constexpr int kUncut = 1000;
+
+/// Five records long. Where the card has only the first block, the zeros behind it fit the checksum.
+Bytes MakeUnluckyContent(uint32_t seed)
+{
+    constexpr size_t kBlockLength = 255;
+    Bytes content = MakeNoise(5 * kMapRecordSize, seed);
+    while (cardlib::GetChecksum(content.data(), kBlockLength) != 0)
+        ++content[kBlockLength - 1];
+    return content;
+}
+
+/// The card is pulled after this many commands, and is then put in again. Returns what the file held before.
+Bytes Rewrite(CConnectedCard& card, const char* directory, const char* file, const Bytes& content, int& commandsLeft)
+{
+    CCardBuffer previous;
+    EXPECT_EQ(kOk, BKMD_ReadFile(card, directory, file, &previous));
+    const auto transmit = card.answer;
+    card.answer = [&](const Bytes& command) { return commandsLeft-- > 0 ? transmit(command) : Bytes(); };
+    const BKMD_RESULT result = BKMD_RewriteFile(card, directory, file, content.data(), content.size(), previous);
+    EXPECT_EQ(commandsLeft >= 0, result == kOk);
+    card.answer = transmit;
+    card.chip.reset();
+    EXPECT_EQ(kOk, BKMD_CheckAppletSelection(card));
+    card.LogIn();
+    return ToBytes(previous);
+}
+
+} // namespace
+
+TEST(RewriteFile, LeavesTheOldOrTheNewContentWhereverItIsCutOnceOrTwice)
+{
+    const Bytes first = MakeUnluckyContent(1), second = MakeUnluckyContent(2), third = MakeUnluckyContent(3);
+    for (const auto& [directory, file] : {std::pair("mscp", "cmapfile"), {"mscp", "msroots"}, {"bk_p11", "msroots"}})
+        for (int firstCut = 0, rest = -1; rest < 0; ++firstCut)
+            for (int secondCut = 0, restOfSecond = -1; restOfSecond < 0; ++secondCut) {
+                SCOPED_TRACE(directory + std::string(file) + std::to_string(firstCut) + "," +
+                             std::to_string(secondCut));
+                CConnectedCard card;
+                card.LogIn();
+                for (const char* store : {"mscp", "bk_p11"})
+                    ASSERT_EQ(kOk, card.Create(store, "msroots", first));
+                ASSERT_EQ(kOk, card.Write("mscp", "cmapfile", first));
+
+                Rewrite(card, directory, file, second, rest = firstCut);
+                const Bytes between = Rewrite(card, directory, file, third, restOfSecond = secondCut);
+                ASSERT_TRUE(between == second || (between == first && rest < 0));
+                const Bytes last = card.Read(directory, file);
+                ASSERT_TRUE(last == third || (last == between && restOfSecond < 0));
+
+                int all = kUncut;
+                Rewrite(card, directory, file, first, all);
+                EXPECT_EQ(Lines{"msroots"}, card.List("bk_p11"));
+            }
+}
+
+TEST(RewriteFile, LetsNobodyReadTheCopyOfAPrivateFileWithoutALogin)
+{
+    CConnectedCard card;
+    card.LogIn();
+    ASSERT_EQ(kOk, card.Create("bk_p11", "data00", bytesOf("secret"), BK_MD_ACCESS_PRIVATE));
+    int commandsLeft = 5; // the file's information, then the whole copy, and the file is resized
+    Rewrite(card, "bk_p11", "data00", bytesOf("other"), commandsLeft);
+    EXPECT_EQ((Lines{"data00", "~data00"}), card.List("bk_p11"));
+    EXPECT_EQ(bytesOf("secret"), card.Read("bk_p11", "data00"));
+    card.chip.reset();
+    ASSERT_EQ(kOk, BKMD_CheckAppletSelection(card));
+    CCardBuffer data;
+    for (const char* file : {"data00", "~data00"})
+        EXPECT_EQ(SCARD_W_SECURITY_VIOLATION, BKMD_ReadFile(card, "bk_p11", file, &data));
+}
+
+TEST(RewriteFile, NeedsNoRoomForACopy)
+{
+    EidProfile profile;
+    profile.memory = 1;
+    CConnectedCard card(profile);
+    card.LogIn();
+    ASSERT_EQ(kOk, card.Create("bk_p11", "cont00", MakeNoise(400, 1)));
+    const Bytes longer = MakeNoise(600, 2);
+    int all = kUncut;
+    Rewrite(card, "bk_p11", "cont00", longer, all);
+    EXPECT_EQ(longer, card.Read("bk_p11", "cont00"));
+    EXPECT_EQ(Lines{"cont00"}, card.List("bk_p11"));
 }

@@ -153,11 +153,11 @@ TEST(StaleContainers, AreClearedOnlyWhenEveryKeyCouldBeRead)
 
 TEST(RemoveContainers, DeletesOneByOneOnAnOldApplet)
 {
-    CScriptedCard card({"0004 9000", "9000", "9000", "6A82", "6A83", "6985", "6A83"});
+    CScriptedCard card({"0004 9000", "9000", "6A83", "9000", "6A82", "6A83", "6A83", "6985", "6A83", "6A83"});
     card.LoadStaticInfo(true);
     EXPECT_EQ(SCARD_W_SECURITY_VIOLATION, BKMD_RemoveContainers(card));
     EXPECT_EQ(3u, card.CountSent("B072"));
-    card.Expect({"0001 9000", "6A83", "6A83"});
+    card.Expect({"0001 9000", "6A83", "6A83", "6A83"});
     EXPECT_EQ(kOk, BKMD_RemoveContainers(card));
 }
 

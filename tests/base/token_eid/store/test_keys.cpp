@@ -151,12 +151,12 @@ TEST(EidGeneration, RefusesWhatTheCardCannotMake)
     EXPECT_EQ(KeyIds{}, keysOn(module));
 }
 
-TEST(EidGeneration, LeavesNoKeyWhenTheMapCannotBeWritten)
+TEST(EidGeneration, LeavesNoRecordWhenTheCardMakesNoKey)
 {
     EidModule module(withKey());
     const Session session = module.openAsUser();
     const Bytes map = contentOf(module, kMscp, "cmapfile");
-    refuseAfter(module.card(), kInsCreateKey, kInsWriteBlock);
+    module.card().fault(CardFault::Status, 1, kInsCreateKey, kNoDiagnosis);
     EXPECT_EQ(CKR_DEVICE_MEMORY, session.generateRsa(1024).code);
     EXPECT_EQ(1u, keysOn(module).size());
     EXPECT_EQ(map, contentOf(module, kMscp, "cmapfile"));
