@@ -106,6 +106,11 @@ BKMD_RESULT CMapChange::Write()
     return RewriteCardFile(m_card, BK_MD_DIR_MSCP, BK_MD_FILE_CONTAINER_MAP, ToRun(m_image), m_previous);
 }
 
+BKMD_RESULT CMapChange::Undo()
+{
+    return RewriteCardFile(m_card, BK_MD_DIR_MSCP, BK_MD_FILE_CONTAINER_MAP, ToRun(m_previous), m_image);
+}
+
 CContainerRecords::CContainerRecords(CCardAccess& access)
     : BKMD_USAGE_TABLE(BKMD_Usage_MakeTable(access.GetContext())), m_access(access)
 {

@@ -1,8 +1,8 @@
 /// The card's container map, "cmapfile", and the keys that it points to.
 ///
-/// The map is rewritten with every new or destroyed key. When that was interrupted, nobody can read it; the keys are
-/// still there, so the map is made again from them, and the next change stores it. Only the containers' names and the
-/// mark of the default container are lost.
+/// The map is rewritten with every new or destroyed key. When that was interrupted on a card without room for a copy,
+/// nobody can read it; the keys are still there, so the map is made again from them, and the next change stores it.
+/// Only the containers' names and the mark of the default container are lost.
 #pragma once
 
 #include "base/cardlib/containers/container_usage.h"
@@ -37,6 +37,8 @@ public:
     [[nodiscard]] BKMD_RESULT Apply(uint8_t index, const container_map_record* source, unsigned long changes);
     /// After a failure the card has the old map, if it still takes commands.
     [[nodiscard]] BKMD_RESULT Write();
+    /// Takes the written change back.
+    [[nodiscard]] BKMD_RESULT Undo();
 
 private:
     CCardAccess& m_card;

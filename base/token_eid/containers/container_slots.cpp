@@ -38,15 +38,28 @@ bool HasRoomFor(CK_ULONG keyBits, uint64_t slots, const BKMD_CONTAINERS_INFO& re
     return used < slots;
 }
 
-/// The opposite interruption leaves a key without a record. The card would refuse a new key in its place, and the
-/// token deletes no key that it knows nothing of.
+/// False when the place has a key. One that still waits for its import is deleted: containers are made and filled while
+/// the card is held, so nobody will end that import any more.
+bool Vacate(CCardAccess& card, uint8_t index)
+{
+    bool hasWaitingKey = false;
+    for (const uint8_t keyNumber : {BK_MD_KEY_NUMBER_SIGNATURE, BK_MD_KEY_NUMBER_EXCHANGE}) {
+        const auto modulus = ReadModulus(card, index, keyNumber);
+        if (modulus && !modulus->empty())
+            return false;
+        hasWaitingKey |= modulus.has_value();
+    }
+    return !hasWaitingKey || BKMD_DeleteContainer(card.GetContext(), index) == 0;
+}
+
+/// Another program can leave a key without a record. The card would refuse a new key in its place, and the token
+/// deletes no key that it knows nothing of.
 uint8_t FindFreeIndex(CCardAccess& card, const BKMD_CONTAINERS_INFO& records)
 {
     for (uint8_t index = 0; index < std::min<uint64_t>(card.GetInfo().containerCount, BK_MD_INDEX_NONE); ++index) {
         if (index < records.GetCount() && IsInUse(records[index]))
             continue;
-        if (!ReadModulus(card, index, BK_MD_KEY_NUMBER_SIGNATURE) &&
-            !ReadModulus(card, index, BK_MD_KEY_NUMBER_EXCHANGE))
+        if (Vacate(card, index))
             return index;
         LogPrint(LOG_WARNING, "Container %d has a key but no record in the container map.\n", index);
     }
@@ -133,13 +146,19 @@ CKeyContainer& CContainers::createContainer(std::unique_ptr<CKeyContainer> conta
                                  BK_MD_CMAP_SET_NAME | BK_MD_CMAP_CLEAR_DEFAULT | BK_MD_CMAP_SET_VALID |
                                      BK_MD_CMAP_CLEAR_SIGNATURE_SIZE | BK_MD_CMAP_CLEAR_EXCHANGE_SIZE),
                        kChangeRecord, CKR_DEVICE_MEMORY);
-        if (!params.forImport)
-            RequireSuccess(ApplyKeyBits(map, *container, request.bits), kChangeRecord, CKR_DEVICE_MEMORY);
+        RequireSuccess(ApplyKeyBits(map, *container, request.bits), kChangeRecord, CKR_DEVICE_MEMORY);
 
         m_card.RaiseCounters(kContainersAndFiles, CKR_DEVICE_MEMORY);
-        RequireSuccess(BKMD_CreateContainer(m_card.GetContext(), params), "BKMD_CreateContainer", CKR_DEVICE_MEMORY);
-        RunReported([&] { RequireSuccess(map.Write(), "BKMD_WriteFile", CKR_DEVICE_MEMORY); },
-                    [&](CK_RV) { (void)BKMD_DeleteContainer(m_card.GetContext(), index); });
+        // After an interruption a record that names a key in vain gives its place back; a key without a record doesn't.
+        RequireSuccess(map.Write(), "BKMD_WriteFile", CKR_DEVICE_MEMORY);
+        const auto create = [&] {
+            RequireSuccess(BKMD_CreateContainer(m_card.GetContext(), params), "BKMD_CreateContainer",
+                           CKR_DEVICE_MEMORY);
+        };
+        RunReported(create, [&](CK_RV) {
+            (void)BKMD_DeleteContainer(m_card.GetContext(), index); // its answer may have been lost on the way
+            (void)map.Undo();
+        });
     };
     CMethodFrame(kEidDialect, __func__, container.get(), CK_ULONG{request.flags}, request.bits,
                  request.publicExponent.data, request.publicExponent.size)
@@ -150,24 +169,20 @@ CKeyContainer& CContainers::createContainer(std::unique_ptr<CKeyContainer> conta
 void CContainers::importContainerKey(CKeyContainer& container, std::unique_ptr<CP11PrivateKey> key)
 {
     CMethodFrame(kEidDialect, __func__, &container, key.get()).Run([&] {
-        const CByteRun modulus = GetRun(*key, CKA_MODULUS);
         const auto& rsaKey = static_cast<const CP11RSAPrivateKey&>(*key);
         CSecureBytes blob(rsaKey.GetKeyBlob(nullptr));
         rsaKey.GetKeyBlob(blob.data());
 
-        std::optional<CMapChange> map;
         {
             CCardCrypto crypto(m_card.GetContext());
             RequireSuccess(crypto.OpenSession(BK_MD_SM_LEVEL_KEY_IMPORT), "BKMD_OpenSM", CKR_GENERAL_ERROR);
-            map.emplace(m_card);
             RequireSuccess(BKMD_ContainerImportKey(m_card.GetContext(), blob.data(), blob.size(), container.GetIndex(),
                                                    container.GetKeyNumber(), nullptr),
                            "BKMD_ContainerImportKey");
         }
-        RequireSuccess(ApplyKeyBits(*map, container, 8 * modulus.size), kChangeRecord, CKR_GENERAL_ERROR);
-        RequireSuccess(map->Write(), "BKMD_WriteFile");
         m_card.RaiseCounters(kContainersAndFiles);
 
+        const CByteRun modulus = GetRun(*key, CKA_MODULUS);
         container.SetPublicValue(static_cast<const uint8_t*>(modulus.data), modulus.size);
         WipeSecrets(*key);
         container.ReplacePrivateKey(std::move(key));
@@ -183,13 +198,18 @@ void CContainers::destroyContainer(CKeyContainer& container)
         Require(map.HasRecord(index), CKR_GENERAL_ERROR, "BKMD_CmapFile_GetContainerIndex function call failed.\n");
         RequireSuccess(map.Apply(index, nullptr, BK_MD_CMAP_DELETE), kChangeRecord, CKR_GENERAL_ERROR);
 
-        CKeyContainer* const entries[] = {&container, findSibling(container)};
-        for (CKeyContainer* entry : entries) // a hidden certificate, which the next key here would inherit
-            if (entry != nullptr && entry->GetCertificate() != nullptr && !isNonRemovableContainer(*entry))
-                Require(deleteContainerCertificate(*entry), CKR_DEVICE_ERROR);
-
         m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_CONTAINERS);
+        // Before a certificate, without which nobody could name hidden keys after an interruption.
         deleteKeys(container);
+        CKeyContainer* const entries[] = {&container, findSibling(container)};
+        for (CKeyContainer* entry : entries) {
+            if (entry == nullptr)
+                continue;
+            entry->SetPublicValue(nullptr, 0); // for another attempt
+            // The next key here would inherit it.
+            if (entry->GetCertificate() != nullptr && !isNonRemovableContainer(*entry))
+                Require(deleteContainerCertificate(*entry), CKR_DEVICE_ERROR);
+        }
         m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES);
         RequireSuccess(map.Write(), "BKMD_WriteFile");
         for (CKeyContainer* entry : entries)

@@ -1,7 +1,6 @@
 #include "base/token_eid/store/data_objects.h"
 
 #include "base/token_eid/card/card_access.h"
-#include "base/token_eid/containers/stored_files.h"
 #include "base/token_eid/eid_dialect.h"
 #include "token/card_token.h"
 #include "token/require.h"
@@ -12,21 +11,27 @@ namespace {
 
 constexpr unsigned kMaxDataObjects = 64;
 
-/// Read: the object has its content. Forbidden: it is marked as private. Else it is as it was.
-EFileState ReadContent(CCardAccess& card, CP11Object& object, CKnownContent& known)
+/// As an interrupted creation leaves it.
+bool IsUnfinished(EFileState state, const CCardBuffer& content)
 {
-    const std::string name = GetDataFileName(object);
-    CCardBuffer content;
-    EFileState state = ReadCardFile(card, BK_MD_DIR_VENDOR, name.c_str(), content);
-    known.Learn(ToRun(content));
-    if (state == EFileState::Read && !DecodeDataFile(ToRun(content), object))
-        state = EFileState::Damaged;
-    if (state == EFileState::Damaged) // without a dump: it may be private
-        LogPrint(LOG_ERROR, "File (%s) invalid data (%p,0x%.8zx).\n", name.c_str(),
-                 static_cast<void*>(content.GetData()), content.GetLength());
-    if (state == EFileState::Forbidden)
-        MarkAsPrivateFile(object);
-    return state;
+    return state == EFileState::Damaged || (state == EFileState::Read && content.IsEmpty());
+}
+
+/// An unfinished file of this name gives way.
+BKMD_RESULT CreateDataFile(CCardAccess& card, const char* name, const CSecureBytes& content, uint8_t access)
+{
+    const auto create = [&] {
+        return BKMD_CreateFile(card.GetContext(), BK_MD_DIR_VENDOR, name, content.data(), content.size(), access);
+    };
+    const BKMD_RESULT result = create();
+    if (result != kErrorFileExists)
+        return result;
+    CCardBuffer left;
+    if (!IsUnfinished(ReadCardFile(card, BK_MD_DIR_VENDOR, name, left), left))
+        return result;
+    if (BKMD_RESULT failure = BKMD_DeleteFile(card.GetContext(), BK_MD_DIR_VENDOR, name))
+        return failure;
+    return create();
 }
 
 } // namespace
@@ -53,10 +58,28 @@ bool CDataObjects::loadDataObject(const std::string& name, CP11Object& object)
             MarkAsPrivateFile(object);
         return true;
     }
-    const EFileState state = ReadContent(m_card, object, m_knownFiles[name]);
+    const EFileState state = readContent(object);
     Require(state != EFileState::CardFailed && state != EFileState::Missing, CKR_GENERAL_ERROR,
             "BKMD_ReadFile (%s) function call failed.\n", name.c_str());
     return state != EFileState::Damaged;
+}
+
+EFileState CDataObjects::readContent(CP11Object& object)
+{
+    const std::string name = GetDataFileName(object);
+    CCardBuffer content;
+    EFileState state = ReadCardFile(m_card, BK_MD_DIR_VENDOR, name.c_str(), content);
+    m_knownFiles[name].Learn(ToRun(content));
+    if (IsUnfinished(state, content))
+        m_numbers.MarkFree(*ParseDataFileName(name));
+    if (state == EFileState::Read && !DecodeDataFile(ToRun(content), object))
+        state = EFileState::Damaged;
+    if (state == EFileState::Damaged) // without a dump: it may be private
+        LogPrint(LOG_ERROR, "File (%s) invalid data (%p,0x%.8zx).\n", name.c_str(),
+                 static_cast<void*>(content.GetData()), content.GetLength());
+    if (state == EFileState::Forbidden)
+        MarkAsPrivateFile(object);
+    return state;
 }
 
 CSecureBytes CDataObjects::readFile(const std::string& name) const
@@ -71,9 +94,12 @@ void CDataObjects::updateDataObjects(bool all)
             if (!HasContent(*object) && IsVisible(*object, all)) {
                 // A file that is damaged, gone or still forbidden costs only its own object.
                 const CCardLock lock = m_card.Lock();
-                CKnownContent& known = m_knownFiles[GetDataFileName(*object)];
-                Require(ReadContent(m_card, *object, known) != EFileState::CardFailed, CKR_GENERAL_ERROR,
-                        "BKMD_ReadFile function call failed.\n");
+                const EFileState state = readContent(*object);
+                Require(state != EFileState::CardFailed, CKR_GENERAL_ERROR, "BKMD_ReadFile function call failed.\n");
+                if (state == EFileState::Damaged) {
+                    m_objects.Take(*object).reset(); // its number may go to another
+                    continue;
+                }
             }
             if (!all && object->GetBool(CKA_PRIVATE))
                 forgetContent(*object);
@@ -105,11 +131,12 @@ void CDataObjects::writeDataObject(const CP11Object& object, bool create)
         if (!create)
             prepareChange(object, {content.data(), content.size()});
         m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES);
-        if (create)
-            return RequireSuccess(
-                BKMD_CreateFile(m_card.GetContext(), BK_MD_DIR_VENDOR, name.c_str(), content.data(), content.size(),
-                                object.GetBool(CKA_PRIVATE) ? BK_MD_ACCESS_PRIVATE : BK_MD_ACCESS_PUBLIC),
-                "BKMD_CreateFile");
+        if (create) {
+            RequireSuccess(CreateDataFile(m_card, name.c_str(), content,
+                                          object.GetBool(CKA_PRIVATE) ? BK_MD_ACCESS_PRIVATE : BK_MD_ACCESS_PUBLIC),
+                           "BKMD_CreateFile");
+            return m_knownFiles[name].Learn({content.data(), content.size()});
+        }
 
         CCardBuffer previous;
         Require(ReadCardFile(m_card, BK_MD_DIR_VENDOR, name.c_str(), previous) != EFileState::CardFailed,

@@ -1,6 +1,7 @@
 /// The token's data objects, each of which is one file of the card.
 #pragma once
 
+#include "base/token_eid/containers/stored_files.h"
 #include "token/stores/data_shelf.h"
 
 namespace eid {
@@ -12,7 +13,7 @@ class CDataObjects final : public CDataShelf
 public:
     CDataObjects(CP11CardToken& token, CCardAccess& card);
 
-    /// Reads the card's data files. A damaged one is left out, and keeps its number.
+    /// Reads the card's data files. A damaged one is left out. It keeps its number, unless it was never finished.
     void initDataObjects();
     /// Appends the visible objects to the token's object list, and reads those that are unread. Without `all` the
     /// private ones forget their content.
@@ -28,6 +29,9 @@ public:
 
 private:
     bool loadDataObject(const std::string& name, CP11Object& object) override;
+    /// Read: the object has its content. Forbidden: it is marked as private. Else it is as it was; the number of an
+    /// unfinished file is free.
+    EFileState readContent(CP11Object& object);
     CSecureBytes readFile(const std::string& name) const override;
 
     CCardAccess& m_card;

@@ -55,10 +55,12 @@ void CObjectStore::destroyMember(CP11Object& member, CKeyContainer& container, E
 
     const bool isKept = empty == EEmptyContainer::Keep || holdsMoreThanObjects(container, sibling);
     const auto stays = [&] { return isKept || HasVisibleMember(container, sibling); };
-    if (objectClass == CKO_CERTIFICATE)
-        destroyCertificate(container);
-    else
+    if (objectClass != CKO_CERTIFICATE)
         m_containers.hideKey(member, container, stays);
+    else if (isKept || container.GetVisibleCount() + (sibling != nullptr ? sibling->GetVisibleCount() : 0) > 1)
+        destroyCertificate(container);
+    else // it is the last, and goes with the hidden keys
+        return m_containers.destroyContainer(container);
     if (objectClass == CKO_PRIVATE_KEY)
         m_containers.detachPublicKey(container);
     if (!stays())

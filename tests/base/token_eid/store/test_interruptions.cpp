@@ -13,10 +13,10 @@ struct Operation
     const char* name;
     /// It can be run again on what a failed attempt has left.
     std::function<CK_RV(const Session&)> run;
-    /// The objects that it is about, which may be lost or changed.
-    Names named = {};
-    /// Those that share a file with them. A card that is pulled while the file is written loses what it holds.
-    Names sharing = {};
+    /// The objects whose attributes it changes.
+    Names changed = {};
+    /// Those that it destroys, or replaces.
+    Names destroyed = {};
     bool keepsOldKey = true;
 };
 
@@ -83,33 +83,42 @@ CK_RV showPublicKey(const Session& session)
 Operation operationOf(const std::string& name)
 {
     const Names ofKey = {"certificate old", "private old"};
-    const Names roots = {"certificate root", "certificate other root"};
     const Finder note = matching({{CKA_LABEL, "note"}});
     const Finder firstRoot = matching({{CKA_VALUE, valueIn(root(0))}});
+    const Finder ofOldKeyFirst = [](const Session& s) {
+        auto objects = ofOldKey(CKO_PRIVATE_KEY)(s);
+        for (const CK_OBJECT_CLASS other : {CKO_CERTIFICATE, CKO_PUBLIC_KEY})
+            for (const CK_OBJECT_HANDLE object : ofOldKey(other)(s))
+                objects.push_back(object);
+        return objects;
+    };
     const Operation operations[] = {
         {"GenerateKey", generateKey},
         {"ImportKey", creating(smallKey(kNewKey).privateKey(kNew))},
-        {"ShowPublicKey", showPublicKey, {}, ofKey},
-        {"ChangeKey", changing(ofOldKey(CKO_PRIVATE_KEY), {{CKA_SUBJECT, noise(40)}}), {"private old"}, ofKey},
+        {"ShowPublicKey", showPublicKey},
+        {"ChangeKey", changing(ofOldKey(CKO_PRIVATE_KEY), {{CKA_SUBJECT, noise(40)}}), {"private old"}},
         {"ReplaceCertificate",
          creating(smallKey(kOldKey).certificate(kOld, CertificateKind::Logon)),
-         {"certificate old"},
-         ofKey},
-        {"HideKey", destroying(ofOldKey(CKO_PRIVATE_KEY)), {"private old"}, ofKey, false},
-        {"DestroyContainer", destroying([](const Session& s) { return findOfOldKey(s); }), ofKey, {}, false},
+         {},
+         {"certificate old"}},
+        {"HideKey", destroying(ofOldKey(CKO_PRIVATE_KEY)), {}, {"private old"}, false},
+        {"DestroyContainer", destroying([](const Session& s) { return findOfOldKey(s); }), {}, ofKey, false},
+        {"DestroyContainerKeyFirst", destroying(ofOldKeyFirst), {}, ofKey, false},
         {"CreateData", creating(dataObject(kNew, noise(300), true))},
         {"ChangeData", changing(note, {{CKA_VALUE, noise(500)}}), {"data note"}},
-        {"DestroyData", destroying(note), {"data note"}},
-        {"AddRoot", creating(root(2)), {}, roots},
-        {"ChangeRoot", changing(firstRoot, {{CKA_ID, noise(40)}}), {"certificate root"}, roots},
-        {"DestroyRoot", destroying(firstRoot), {"certificate root"}, roots},
+        {"DestroyData", destroying(note), {}, {"data note"}},
+        {"AddRoot", creating(root(2))},
+        {"ChangeRoot", changing(firstRoot, {{CKA_ID, noise(40)}}), {"certificate root"}},
+        {"DestroyRoot", destroying(firstRoot), {}, {"certificate root"}},
     };
     return *std::find_if(std::begin(operations), std::end(operations), [&](auto& row) { return row.name == name; });
 }
 
 constexpr const char* kOperationNames[] = {
-    "GenerateKey", "ImportKey",  "ShowPublicKey", "ChangeKey", "ReplaceCertificate", "HideKey",     "DestroyContainer",
-    "CreateData",  "ChangeData", "DestroyData",   "AddRoot",   "ChangeRoot",         "DestroyRoot",
+    "GenerateKey",        "ImportKey",   "ShowPublicKey",    "ChangeKey",
+    "ReplaceCertificate", "HideKey",     "DestroyContainer", "DestroyContainerKeyFirst",
+    "CreateData",         "ChangeData",  "DestroyData",      "AddRoot",
+    "ChangeRoot",         "DestroyRoot",
 };
 
 class EidInterruption : public testing::TestWithParam<std::tuple<const char*, CardFault>>
@@ -130,15 +139,25 @@ protected:
     void expectOthersIntact(const Session& session) const
     {
         const Picture now = pictureOf(session);
+        const Names names = namesOf(session);
         for (const auto& object : before) {
-            const bool isExempt =
-                operation.named.count(object.first) || (isPulled && operation.sharing.count(object.first));
-            EXPECT_TRUE(isExempt || now.count(object) == 1) << object.first;
+            const size_t count = operation.changed.count(object.first) ? names.count(object.first) : now.count(object);
+            EXPECT_TRUE(operation.destroyed.count(object.first) || count == 1) << object.first;
         }
         EXPECT_EQ(CKR_OK, signWith(session, "bystander"));
         if (operation.keepsOldKey) {
             EXPECT_EQ(CKR_OK, signByModulus(session, smallKey(kOldKey)));
         }
+    }
+
+    /// Each key and each data file belongs to an object, by which its place can be had again.
+    void expectNoPlaceLost(const Session& session) const
+    {
+        const Names files = filesIn(module, kVendor);
+        EXPECT_EQ(session.find({{CKA_CLASS, CKO_DATA}}).size(),
+                  std::distance(files.lower_bound("data"), files.upper_bound("data99")));
+        const bool hidesKey = operation.name == std::string("HideKey");
+        EXPECT_EQ(session.find({{CKA_CLASS, CKO_PRIVATE_KEY}}).size() + hidesKey, keysOn(module).size());
     }
 
     /// Only what the token stores: the counters of the cache file and of secure messaging differ all the time.
@@ -182,7 +201,9 @@ TEST_P(EidInterruption, KeepsTheOtherObjectsAndAllowsAnotherAttempt)
         const Session next = module.openAsUser();
         expectOthersIntact(next);
         EXPECT_EQ(CKR_OK, operation.run(next));
-        expectOthersIntact(expectSameAfterRestart(module, next));
+        const Session last = expectSameAfterRestart(module, next);
+        expectOthersIntact(last);
+        expectNoPlaceLost(last);
     });
 }
 
