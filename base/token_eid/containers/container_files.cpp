@@ -1,5 +1,6 @@
 // A container's two files: its certificate in "mscp", and in "bk_p11" the attributes that the card has no place for.
 
+#include "base/cardlib/files/stored_file_format.h"
 #include "base/token_eid/card/card_access.h"
 #include "base/token_eid/containers/card_map.h"
 #include "base/token_eid/containers/container_kinds.h"
@@ -34,10 +35,10 @@ void Decode(const CCardBuffer& content, CKeyContainer& container)
     container.Decode(FindPart(ParseContainerFile(ToRun(content)), container));
 }
 
-/// Tries the file on copies of the members, because a failure leaves half of the attributes behind.
-bool IsSoundFor(const CCardBuffer& content, const CKeyContainer& container)
+/// For something to be tried on.
+void CopyMembers(const CKeyContainer& container, CKeyContainer& trial)
 {
-    CKeyContainer trial;
+    trial.SetBool(CKA_CONTAINER_ID, container.GetIndex());
     trial.SetULong(CKA_CONTAINER_TYPE, container.GetType());
     if (const CP11Object* certificate = container.GetCertificate())
         trial.ReplaceCertificate(CopyCertificate(*certificate));
@@ -45,12 +46,34 @@ bool IsSoundFor(const CCardBuffer& content, const CKeyContainer& container)
         trial.ReplacePrivateKey(CopyPrivateKey(*key));
     if (const CP11Object* key = container.GetPublicKey())
         trial.ReplacePublicKey(CopyPublicKey(*key));
+}
 
+/// Tries the file on copies of the members, because a failure leaves half of the attributes behind.
+bool IsSoundFor(const CCardBuffer& content, const CKeyContainer& container)
+{
+    CKeyContainer trial;
+    CopyMembers(container, trial);
     const CK_RV failure = GetFailureOf([&] { Decode(content, trial); });
     Require(failure != CKR_HOST_MEMORY, failure);
     if (failure != CKR_OK)
         LogPrint(LOG_ERROR, "File of container %d is damaged and is left out.\n", container.GetIndex());
     return failure == CKR_OK;
+}
+
+/// The memory that a file with this content takes on the card.
+size_t GetStoredSize(const BKMD_CARD_DATA& card, CByteRun content)
+{
+    CCardBuffer stored;
+    Require(cardlib::PackFile(card, true, static_cast<const uint8_t*>(content.data), content.size, stored) == 0,
+            CKR_HOST_MEMORY);
+    return stored.GetLength();
+}
+
+/// What the file gives back when it goes; 0 when there is none.
+size_t GetCapacity(BKMD_CARD_DATA& card, const char* directory, const char* name)
+{
+    BKMD_FILE_INFO info{};
+    return BKMD_ReadFileInfo(card, directory, name, info) == 0 ? info.capacity : 0;
 }
 
 } // namespace
@@ -75,14 +98,10 @@ void CContainers::writeContainerFile(CKeyContainer& container)
         LogPrint(LOG_INFO, "Container number : %d\n", container.GetIndex());
         BKMD_FILE_NAME name;
         NameContainerFile(m_card.GetContext(), container, name);
-        CKeyContainer* sibling = findSibling(container);
-
         CCardBuffer stored;
         const EFileState state = ReadCardFile(m_card, BK_MD_DIR_VENDOR, name, stored);
         Require(state != EFileState::CardFailed && state != EFileState::Forbidden, CKR_DEVICE_ERROR, kReadFailed);
-        const bool hasSiblingPart = sibling != nullptr && !stored.IsEmpty() && IsSoundFor(stored, *sibling);
-        const CSecureBytes content =
-            EncodeContainerFile(container, sibling, hasSiblingPart ? ToRun(stored) : CByteRun{nullptr, 0});
+        const CSecureBytes content = encodeContainerFile(container, stored);
 
         CKnownContent& known = m_knownFiles[container.GetIndex()];
         known.Expect({content.data(), content.size()});
@@ -111,6 +130,36 @@ CSecureBytes CContainers::readCertificateFile(const CKeyContainer& container) co
     BKMD_FILE_NAME name;
     NameCertificateFile(m_card.GetContext(), container, name);
     return ReadFileContent(m_card, BK_MD_DIR_MSCP, name);
+}
+
+CSecureBytes CContainers::encodeContainerFile(const CKeyContainer& container, const CCardBuffer& stored) const
+{
+    CKeyContainer* sibling = findSibling(container);
+    const bool hasSiblingPart = sibling != nullptr && !stored.IsEmpty() && IsSoundFor(stored, *sibling);
+    return EncodeContainerFile(container, sibling, hasSiblingPart ? ToRun(stored) : CByteRun{nullptr, 0});
+}
+
+void CContainers::requireRoomToReplace(const CKeyContainer& container,
+                                       std::unique_ptr<CP11Certificate> certificate) const
+{
+    BKMD_CARD_DATA& card = m_card.GetContext();
+    BKMD_FILE_NAME certificateFile;
+    BKMD_FILE_NAME containerFile;
+    NameCertificateFile(card, container, certificateFile);
+    NameContainerFile(card, container, containerFile);
+    m_card.ReadInfo(BK_MD_INFO_TYPE_FREE_INFO);
+    const uint64_t room = m_card.GetInfo().freeSpace + GetCapacity(card, BK_MD_DIR_MSCP, certificateFile) +
+                          GetCapacity(card, BK_MD_DIR_VENDOR, containerFile);
+
+    CCardBuffer stored;
+    (void)ReadCardFile(m_card, BK_MD_DIR_VENDOR, containerFile, stored);
+    CKeyContainer changed;
+    CopyMembers(container, changed);
+    changed.ReplaceCertificate(std::move(certificate));
+    const CSecureBytes content = encodeContainerFile(changed, stored);
+    const size_t needed = GetStoredSize(card, GetRun(*changed.GetCertificate(), CKA_VALUE)) +
+                          GetStoredSize(card, {content.data(), content.size()});
+    Require(needed <= room, CKR_DEVICE_MEMORY);
 }
 
 void CContainers::writeContainerCertificate(CKeyContainer& container, std::unique_ptr<CP11Certificate> certificate,

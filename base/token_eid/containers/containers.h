@@ -3,6 +3,7 @@
 #pragma once
 
 #include "base/cardlib/containers/container_usage.h"
+#include "common/bytes/secure_bytes.h"
 #include "token/containers/container_list.h"
 
 namespace eid {
@@ -62,6 +63,8 @@ public:
     /// Writes the certificate of a container that has none, whose member it becomes. After a failure it still has none.
     void writeContainerCertificate(CKeyContainer& container, std::unique_ptr<CP11Certificate> certificate,
                                    bool makeDefault);
+    /// CKR_DEVICE_MEMORY when the card has no room for this certificate in the place of the container's own.
+    void requireRoomToReplace(const CKeyContainer& container, std::unique_ptr<CP11Certificate> certificate) const;
     /// Deletes the certificate's file and its object. False, and the container as it was, when the card keeps the file.
     [[nodiscard]] bool deleteContainerCertificate(CKeyContainer& container);
 
@@ -75,6 +78,8 @@ private:
     std::unique_ptr<CKeyContainer> fillContainer(const BKMD_CONTAINER_INFO& info, CK_ULONG type,
                                                  bool hasDamagedCertificate);
     void readContainerFile(CKeyContainer& container);
+    /// The new content of its file, which has this one now.
+    CSecureBytes encodeContainerFile(const CKeyContainer& container, const CCardBuffer& stored) const;
     void markAsDefault(const CKeyContainer& container);
     void deleteKeys(const CKeyContainer& container);
 

@@ -194,6 +194,7 @@ void CObjectStore::ensureCertificateIsNull(const CP11Object& certificate, const 
         const CKeyContainer* container = m_containers.findContainerForCertificate(certificate, containerName, nullptr);
         if (container == nullptr || container->GetCertificate() == nullptr)
             return;
+        m_containers.requireRoomToReplace(*container, MakeCertificateMember(certificate, *container, m_filler));
         CP11Object& old = *container->GetCertificate();
         LogPrint(LOG_INFO, "Certificate(%p) handle[ 0x%.8lx ( %lu ) ] released\n", static_cast<void*>(&old),
                  old.GetHandle(), old.GetHandle());

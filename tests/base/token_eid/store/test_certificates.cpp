@@ -50,6 +50,25 @@ TEST(EidCertificate, IsReplacedAlsoAsTheLastVisibleMember)
     EXPECT_EQ(Names{"certificate renewed"}, namesOf(expectSameAfterRestart(module, session)));
 }
 
+TEST(EidCertificate, StaysUntilTheCardHasRoomForTheNewOne)
+{
+    EidModule module(withKey());
+    const Session session = module.openAsUser();
+    const Picture before = pictureOf(session);
+    const Attributes renewed = TestKey::rsa(1).certificate("renewed, with a longer name", CertificateKind::Logon);
+    const size_t allFree = module.tokenInfo().ulFreePublicMemory;
+    const auto replaceWith = [&](size_t freeBytes) {
+        module.card().inside().files().put("", "ballast", Bytes(allFree - freeBytes - 1));
+        return session.create(renewed);
+    };
+    size_t freeBytes = 0;
+    for (; replaceWith(freeBytes) == CKR_DEVICE_MEMORY; ++freeBytes)
+        ASSERT_EQ(before, pictureOf(session)) << freeBytes;
+    EXPECT_GT(freeBytes, 0u);
+    EXPECT_EQ((Names{"certificate renewed, with a longer name", "private rsa", "public rsa"}),
+              namesOf(expectSameAfterRestart(module, session)));
+}
+
 TEST(EidCertificate, GoesToAContainerWithoutOneOrToTheOneNamed)
 {
     EidModule module;
