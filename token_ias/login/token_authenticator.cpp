@@ -55,7 +55,8 @@ bool CTokenAuthenticator::Init(unsigned long role, const uint8_t* pin, size_t le
 void CTokenAuthenticator::Clear()
 {
     LogEnter("CTokenAuthenticator::Clear()\n");
-    if (m_isSessionPin && m_token != nullptr)
+    // The card keeps one session PIN for a role. If it refuses this one, there may be another program's by now.
+    if (m_isSessionPin && !IsRefused() && m_token != nullptr)
         GetFailureOf([&] { m_card->MakeDialogWrapper().InvalidateRoleSessionPin(m_role); });
     m_role = ROLE_UNDEFINED;
     m_encryptedPin = CSecureBytes();

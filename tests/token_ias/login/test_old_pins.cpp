@@ -125,6 +125,19 @@ TEST(OldPin, EndsTheLoginAlsoOfItsSessionPin)
     module.pinPad().press("24682468E");
     ASSERT_EQ(CKR_OK, session.login(CKU_USER, nullptr));
     EXPECT_EQ(CKR_OK, signWith(session, key));
+
+    // The session PIN of another program's login takes the place of ours, and must outlive our login.
+    const auto send = [&](uint8_t step, const Bytes& data) {
+        const Bytes header{0x00, kVerify, step, kUser, static_cast<uint8_t>(data.size())};
+        return module.card().transmitUnseen(header + data + Bytes{0x00});
+    };
+    const Bytes challenge(8, 0x55);
+    send(0xFB, challenge);
+    send(0xFC, pinBlockOf(kNewUserPin));
+    const Bytes theirs = slice(send(0xFD, challenge), 0, challenge.size());
+    EXPECT_EQ(CKR_PIN_INCORRECT, signWith(session, key));
+    EXPECT_EQ(CKS_RW_PUBLIC_SESSION, session.state());
+    EXPECT_EQ((Bytes{0x90, 0x00}), send(0xFE, theirs));
 }
 
 TEST(OldPin, OfAnotherProgramEndsNoLoginWithTheNewOne)
