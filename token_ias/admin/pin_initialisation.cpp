@@ -122,7 +122,8 @@ void CPinInitialisation::Unblock(const CSecureBytes& unblockingPin)
         return;
     }
     const CK_RV failure = GetPinChangeFailure(error, triesLeft, adminPinState.triesLeft);
-    if (failure == CKR_PIN_INCORRECT && !m_enteredUnblockingPin) // The PIN of the login has been changed since.
+    const bool isRefused = failure == CKR_PIN_INCORRECT || (failure == CKR_PIN_LOCKED && error == kScardWrongChv);
+    if (isRefused && !m_enteredUnblockingPin) // The PIN of the login has been changed since.
         login.GetAuthenticator().NoteRefusal(failure);
     throw CP11Exception(failure);
 }

@@ -140,6 +140,19 @@ TEST(OldPin, EndsTheLoginAlsoOfItsSessionPin)
     EXPECT_EQ((Bytes{0x90, 0x00}), send(0xFE, theirs));
 }
 
+TEST(OldPin, EndsTheLoginAlsoWithItsLastTry)
+{
+    TestModule module(withPin(kAdmin, &IasPinProfile::tries, 2));
+    const Session session = module.open();
+    ASSERT_EQ(CKR_OK, session.login(CKU_SO, kSoPin));
+    changeElsewhere(module.card(), kAdmin, kSoPin, kNewSoPin);
+    for (int i = 0; i < 2; ++i)
+        mistypeElsewhere(module, kAdmin);
+    EXPECT_EQ(CKR_PIN_LOCKED, session.initPin("2468"));
+    EXPECT_EQ(CKS_RW_PUBLIC_SESSION, session.state());
+    EXPECT_EQ(CKR_PIN_LOCKED, session.login(CKU_SO, kNewSoPin));
+}
+
 TEST(OldPin, OfAnotherProgramEndsNoLoginWithTheNewOne)
 {
     TestModule module(withKeys());
