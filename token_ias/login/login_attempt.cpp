@@ -124,6 +124,7 @@ void CLoginAttempt::showLoggedIn(CP11Session& session)
 {
     token.updateSessionsState(isOfficerLogin() ? CKU_SO : CKU_USER);
     m_hasChangedStates = true;
+    login.DisregardPinChanges();
     login.updateTokenPinInfo();
     store.updateObjects(true);
 

@@ -36,13 +36,15 @@ void CLoginState::Finalize()
 
 bool CLoginState::IsEmulated() const { return m_token.GetBool(CKA_CUSTOM_EMULATE_SESSION_USER); }
 
-bool CLoginState::HavePinsChanged() { return m_card.ReadForeignPinChanges() != m_pinChangesAtEnd; }
+bool CLoginState::HavePinsChanged() { return m_card.ReadForeignPinChanges() != m_disregardedPinChanges; }
+
+void CLoginState::DisregardPinChanges() { m_disregardedPinChanges = m_card.GetForeignPinChanges(); }
 
 void CLoginState::EndLogin(bool allRoles)
 {
     const CK_RV failure = GetFailureOf([&] { m_authenticator.DeAuthenticate(allRoles); });
     ForgetLogin();
-    m_pinChangesAtEnd = m_card.GetForeignPinChanges();
+    DisregardPinChanges();
     if (std::exchange(m_selectionEndsWithLogin, false)) // else the next officer would set the wrong PIN
         m_token.SetBool(CKA_IAS_PIN_ROLE_3, CK_FALSE);
     Require(failure == CKR_OK, failure);

@@ -25,8 +25,10 @@ public:
     /// Whether the login was made without a PIN: CKA_CUSTOM_EMULATE_SESSION_USER.
     bool IsEmulated() const;
 
-    /// Whether another program has changed a PIN since EndLogin; asks the card.
+    /// Whether another program has changed a PIN since DisregardPinChanges or EndLogin; asks the card.
     bool HavePinsChanged();
+    /// For a new login, whose PIN is newer than the changes that the token has noticed.
+    void DisregardPinChanges();
 
     /// Undoes the verification of all roles on the card, or of the held one, and then does ForgetLogin, also when the
     /// card fails. The states of the sessions and the objects are left to the caller, who holds the card.
@@ -49,5 +51,5 @@ private:
     CTokenAuthenticator m_authenticator;
     CPinCache m_pinCache;
     bool m_selectionEndsWithLogin = false;
-    unsigned long m_pinChangesAtEnd = 0;
+    unsigned long m_disregardedPinChanges = 0;
 };

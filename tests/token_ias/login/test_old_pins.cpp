@@ -162,6 +162,8 @@ TEST(OldPin, OfAnotherProgramEndsNoLoginWithTheNewOne)
     ASSERT_EQ(CKR_OK, session.login(CKU_USER, kNewUserPin));
     mistypeElsewhere(module, kUser);
     EXPECT_EQ(CKR_OK, signWith(session, kEcKey));
+    ASSERT_EQ(CKR_OK, module.open().close());
+    EXPECT_EQ(CKS_RW_USER_FUNCTIONS, session.state());
 }
 
 TEST(OldPin, IsNotSuspectedForALostTryAlone)
