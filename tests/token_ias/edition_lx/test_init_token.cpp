@@ -117,6 +117,17 @@ TEST(LxInitToken, GivesTheUserTheDefaultPinAgain)
     EXPECT_EQ(CKR_OK, session.login(CKU_SO, kNewSoPin));
 }
 
+TEST(LxInitToken, IsNoticedByProgramsThatHoldTheOldPins)
+{
+    TestModule module;
+    const CK_SLOT_ID otherSlot = module.plugOtherProgram();
+    const Session theirs = module.openAsUser(otherSlot);
+    openAsAdministrator(module);
+    ASSERT_EQ(CKR_OK, initToken(kNewSoPin));
+    ASSERT_EQ(CKR_OK, module.open(kReadWrite, otherSlot).close());
+    EXPECT_EQ(CKS_RW_PUBLIC_SESSION, theirs.state());
+}
+
 TEST(LxInitToken, ChangesNothingForAPinOfAWrongLength)
 {
     TestModule module(withKeys(withDefaultPins()));
