@@ -95,3 +95,17 @@ TEST(CardCommands, AreAsFewWithEveryMechanismAndCurve)
         }
     }
 }
+
+TEST(CardCommands, DoNotTellABadPaddingByTheirNumber)
+{
+    TestModule module;
+    const Session session = module.openAsUser();
+    const CK_OBJECT_HANDLE key = session.add(TestKey::rsa(1).privateKey("rsa"));
+    const Bytes good = TestKey::rsa(1).encrypt(bytesOf("text"));
+    const Bytes bad(good.size(), 1);
+    module.card().takeCommands();
+    ASSERT_EQ(CKR_OK, session.decrypt(key, CKM_RSA_PKCS, good).code);
+    const size_t count = module.card().takeCommands().size();
+    EXPECT_EQ(CKR_DEVICE_ERROR, session.decrypt(key, CKM_RSA_PKCS, bad).code);
+    EXPECT_EQ(count, module.card().takeCommands().size());
+}

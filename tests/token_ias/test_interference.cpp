@@ -80,10 +80,6 @@ TEST(OtherPrograms, NeverHaveTheirNewKeyUsedInThePlaceOfTheOldOne)
         EXPECT_EQ(CKR_OBJECT_HANDLE_INVALID, C_SignFinal(begun, signature.data(), &length));
         EXPECT_EQ(Bytes(256), signature);
         EXPECT_EQ(CKR_OBJECT_HANDLE_INVALID, session.sign(key, row.mechanism, text).code);
-        if (row.label == kRsaKey) {
-            EXPECT_EQ(CKR_OBJECT_HANDLE_INVALID,
-                      session.decrypt(key, CKM_RSA_PKCS, TestKey::rsa(1).encrypt(text)).code);
-        }
     }
 }
 

@@ -116,9 +116,10 @@ CSecureBytes CPrivateKeys::Decrypt(CKeyAsymetric& key, const CK_BYTE* cryptogram
     const CChannelLocker lock = m_card.Lock();
     const CAuthenticatorWorker worker(m_login.GetAuthenticator(), true);
     const CP11Object& object = *m_token.GetObject(GetKeyHandle(key));
-    const CKeyContainer& container = *m_containers.findContainer(object.GetHandle(), ELookup::Exception);
     CSecureBytes block(cryptogram, cryptogram + length);
-    m_containers.runWithKey(container, [&] { cryptPrivateRSA(GetDecryptionAlgorithm(key), object, block); });
+    // The card checks the padding. Any further command after a refusal would tell it apart from a success by the time,
+    // also where the application hides it, and so help somebody who tries out cryptograms.
+    cryptPrivateRSA(GetDecryptionAlgorithm(key), object, block);
     return block;
 }
 
