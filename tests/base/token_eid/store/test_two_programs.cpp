@@ -3,6 +3,8 @@
 
 TEST(EidTwoPrograms, UndoNothingOfEachOther) { expectNoChangeIsUndone<EidModule>(withoutSessionPins()); }
 
+TEST(EidTwoPrograms, BothCanStoreData) { expectBothCanStoreData<EidModule>(withoutSessionPins()); }
+
 TEST(EidOneProgram, CanRepeatAChangeThatFailedAnywhere) { expectFailedChangesCanBeRepeated<EidModule>(EidSetup()); }
 
 TEST(EidOneProgram, IsNeverTakenForAnother) { expectOwnChangesStayOwn(EidModule().openAsUser()); }
