@@ -105,33 +105,35 @@ long CCardConnectionPCSC::Reconnect()
     return IsUsable() ? ReconnectCard() : SCARD_E_INVALID_PARAMETER;
 }
 
-unsigned long CCardConnectionPCSC::RestorePower()
+long CCardConnectionPCSC::ConnectAnew(unsigned long& protocol)
 {
-    // Nobody can switch it off then, and a further connection would wait for the end of our transaction.
-    if (IsInTransaction())
-        return SCARD_LEAVE_CARD;
-    // The service switches a card on when a program connects to it, but not when one reconnects.
     SCARDHANDLE handle = 0;
-    DWORD protocol = 0;
     const long result =
         LogPcscResult("SCardConnect", CallPcsc(SCardConnect, m_card.context, GetReaderName(), GetPcscShareMode(m_share),
                                                GetPcscProtocols(m_protocols), &handle, &protocol));
-    if (result == SCARD_S_SUCCESS)
-        LogPcscResult("SCardDisconnect", CallPcsc(SCardDisconnect, handle, SCARD_LEAVE_CARD));
-    // After a program has reconnected to it without power, only a reset helps.
-    return result == SCARD_W_UNPOWERED_CARD ? SCARD_RESET_CARD : SCARD_LEAVE_CARD;
+    if (result == SCARD_S_SUCCESS) {
+        LogPcscResult("SCardDisconnect", CallPcsc(SCardDisconnect, m_card.handle, SCARD_LEAVE_CARD));
+        m_card.handle = handle;
+    }
+    return result;
 }
 
 long CCardConnectionPCSC::ReconnectCard()
 {
     DWORD protocol = 0;
+    const auto reconnect = [&](DWORD disposition) {
+        return LogPcscResult("SCardReconnect", CallPcsc(SCardReconnect, m_card.handle, GetPcscShareMode(m_share),
+                                                        GetPcscProtocols(m_protocols), disposition, &protocol));
+    };
     long result = SCARD_E_SHARING_VIOLATION;
     for (unsigned i = 0; i < kSharingTries && result == SCARD_E_SHARING_VIOLATION; ++i) {
         if (i > 0)
             usleep(kSharingWait * 1000);
-        const unsigned long disposition = RestorePower();
-        result = LogPcscResult("SCardReconnect", CallPcsc(SCardReconnect, m_card.handle, GetPcscShareMode(m_share),
-                                                          GetPcscProtocols(m_protocols), disposition, &protocol));
+        // Nobody can switch the card off during our transaction, and a new connection would wait for its end.
+        result = IsInTransaction() ? reconnect(SCARD_LEAVE_CARD) : ConnectAnew(protocol);
+        // After a program has reconnected to it without power, only a reset helps.
+        if (result == SCARD_W_UNPOWERED_CARD)
+            result = reconnect(SCARD_RESET_CARD);
     }
     if (result == SCARD_S_SUCCESS)
         CardReset(GetChannelProtocol(protocol));
@@ -156,6 +158,8 @@ long CCardConnectionPCSC::CallCard(const char* name, const Call& call)
 long CCardConnectionPCSC::BeginTransaction()
 {
     return CallCard("SCardBeginTransaction", [this] {
+        if (m_mayLackPower && !IsInTransaction() && AskCardStatus() == CARD_STATUS_PRESENT)
+            ReconnectCard(); // when it fails, so does the transaction
         const long result = IsInTransaction() ? SCARD_S_SUCCESS : CallPcsc(SCardBeginTransaction, m_card.handle);
         if (result == SCARD_S_SUCCESS)
             TransactionBegun();
@@ -180,9 +184,11 @@ long CCardConnectionPCSC::Transmit(const CBuffer& command, CBuffer& answer)
     DWORD length = 0;
     const auto transmit = [&] {
         length = received.size();
-        return CallPcsc(SCardTransmit, m_card.handle,
-                        GetProtocol() == CHANNEL_PROTOCOL_T1 ? SCARD_PCI_T1 : SCARD_PCI_T0, command.GetData(),
-                        command.GetLength(), nullptr, received.data(), &length);
+        const long result =
+            CallPcsc(SCardTransmit, m_card.handle, GetProtocol() == CHANNEL_PROTOCOL_T1 ? SCARD_PCI_T1 : SCARD_PCI_T0,
+                     command.GetData(), command.GetLength(), nullptr, received.data(), &length);
+        m_mayLackPower = result == SCARD_E_NOT_TRANSACTED || result == SCARD_E_PROTO_MISMATCH;
+        return result;
     };
     long result = CallCard("SCardTransmit", transmit);
     if (result == SCARD_E_INSUFFICIENT_BUFFER && kReaderGeneration.repeatsForLongAnswer &&

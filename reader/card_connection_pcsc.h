@@ -51,15 +51,19 @@ private:
     template <typename Call>
     long CallCard(const char* name, const Call& call);
     long ReconnectCard();
-    /// For a card that another program has switched off, which the service reports like a reset. Never resets a card
-    /// that was only reset: two modules would go on with that for ever. Returns with what to reconnect.
-    unsigned long RestorePower();
+    /// A card that another program has switched off is reported like one that was reset. The service switches it on for
+    /// a new connection, but not for one that reconnects. A reset would do, too, but two modules that answer each reset
+    /// with another would go on for ever.
+    long ConnectAnew(unsigned long& protocol);
     unsigned long AskCardStatus() const;
     bool IsUsable() const;
     bool IsInTransaction() const { return GetEpoch() != 0; }
 
     std::mutex m_callLock;
     CPCSCCard m_card; // without a handle once disconnected
+    // The last command reached no card. The service reports the loss of power a moment before it happens, and whoever
+    // connects anew in between has a card without power or protocol.
+    bool m_mayLackPower = false;
     const unsigned long m_share;
     const unsigned long m_protocols;
     const unsigned long m_cardCounter; // tells this card from the next one

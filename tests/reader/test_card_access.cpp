@@ -116,6 +116,20 @@ TEST_F(CardAccess, GivesACardItsPowerBack)
     }
 }
 
+TEST_F(CardAccess, OutlivesAProgramThatSwitchesTheCardOffAgainAndAgain)
+{
+    const auto use = [&] { return CChannelLocker(&m_channel, m_connection.get()).IsHeld() && Send() == 0; };
+    const auto careless = std::async(std::launch::async, [&] {
+        for (int i = 0; i < 30; ++i)
+            COtherProgram(m_reader).SwitchCardOff();
+    });
+    while (careless.wait_for(milliseconds(1)) != std::future_status::ready)
+        use(); // which may fail in the moment when the power goes
+    use();
+    EXPECT_TRUE(use());
+    const COtherProgram next(m_reader);
+}
+
 TEST_F(CardAccess, DoesNotAnswerAResetWithAnother)
 {
     const std::unique_ptr<CCardConnection> second = Connect();

@@ -139,7 +139,7 @@ TEST_F(ScriptedService, SendsAgainOnlyAfterAReset)
     const struct
     {
         const char* what;
-        std::deque<long> transmit, reconnect;
+        std::deque<long> transmit, connect;
         long error;
         int sent;
     } rows[] = {
@@ -154,12 +154,31 @@ TEST_F(ScriptedService, SendsAgainOnlyAfterAReset)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.what);
         g_pcsc.answer("SCardTransmit", row.transmit);
-        g_pcsc.answer("SCardReconnect", row.reconnect);
+        g_pcsc.answer("SCardConnect", row.connect);
         CBuffer answer;
         EXPECT_EQ(row.error == 0, m_channel.Transmit(connection.get(), CBuffer("00 C0 00 00"), answer));
         EXPECT_EQ(row.error, m_channel.GetLastError());
         EXPECT_EQ(row.error == 0 ? 1 : 0, answer.GetLength());
         EXPECT_EQ(row.sent, g_pcsc.takeCalls("SCardTransmit"));
+    }
+}
+
+TEST_F(ScriptedService, ConnectsAnewAfterACommandThatReachedNoCard)
+{
+    OpenWithCard();
+    const auto connection = Connect();
+    const auto countConnects = [&](bool answers) {
+        g_pcsc.takeCalls("SCardConnect");
+        const CChannelLocker locker(&m_channel, connection.get());
+        CBuffer answer;
+        EXPECT_EQ(answers, m_channel.Transmit(connection.get(), CBuffer("00 C0 00 00"), answer));
+        return g_pcsc.takeCalls("SCardConnect");
+    };
+    for (const long failure : {SCARD_E_NOT_TRANSACTED, SCARD_E_PROTO_MISMATCH}) {
+        g_pcsc.answer("SCardTransmit", {failure});
+        EXPECT_EQ(0, countConnects(false));
+        EXPECT_EQ(1, countConnects(true));
+        EXPECT_EQ(0, countConnects(true));
     }
 }
 
