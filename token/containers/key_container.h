@@ -45,6 +45,10 @@ public:
     void MarkSuperseded() { m_isSuperseded = true; }
     bool IsSuperseded() const { return m_isSuperseded; }
 
+    /// From then on the card may lack its key, and the token's own attempt to destroy the container is the reason.
+    void MarkKeyErased() { m_isKeyErased = true; }
+    bool IsKeyErased() const { return m_isKeyErased; }
+
     /// The card has a certificate for this container of which no object could be made.
     void SetUnreadCertificate(bool hasOne) { m_hasUnreadCertificate = hasOne; }
     bool HasUnreadCertificate() const { return m_hasUnreadCertificate; }
@@ -64,6 +68,7 @@ private:
     std::vector<uint8_t> m_publicValue; // without leading zeros
     CK_OBJECT_HANDLE m_detachedHandle = CK_INVALID_HANDLE;
     bool m_isSuperseded = false;
+    bool m_isKeyErased = false;
     bool m_hasUnreadCertificate = false;
     CKnownContent m_knownCertificate;
 };

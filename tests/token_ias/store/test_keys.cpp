@@ -303,6 +303,21 @@ TEST(StoredKeys, ThePublicKeyTakesAlongAContainerThatAFailureHasLeft)
     });
 }
 
+TEST(StoredKeys, ACertificateTakesItsHiddenKeyAlongAtTheSecondAttemptToo)
+{
+    TestModule module(withKeys());
+    const Session first = module.openAsUser();
+    for (const CK_OBJECT_CLASS objectClass : {CKO_PUBLIC_KEY, CKO_PRIVATE_KEY})
+        ASSERT_EQ(CKR_OK, first.destroy(first.findOne(objectClass, kRsaKey)));
+    const auto destroy = [](const Session& s) { return s.destroy(s.findOne(CKO_CERTIFICATE, kRsaKey)); };
+    sweep(module, CardFault::Status, kAnyIns, destroy, [&](const Session& session, CK_RV) {
+        if (!session.find({{CKA_LABEL, kRsaKey}}).empty()) {
+            EXPECT_EQ(CKR_OK, destroy(session));
+        }
+        EXPECT_EQ(2u, CardFiles(module).countKeys());
+    });
+}
+
 TEST(StoredKeys, AKeyThatComesAgainCostsNoCertificate)
 {
     const std::pair<TestKey, Names> rows[] = {
