@@ -101,12 +101,15 @@ void MoveToNewFile(CMDFileSystem& files, const md_file_path& path, uint16_t id, 
     files.SelectDirectory(old.get_directory_id());
     require(fcp.set_u16(kFcpSize, static_cast<uint16_t>(content.size)), kErrorNotEnoughMemory);
     const uint16_t newId = files.CreateWithFreeId(fcp, id);
+    bool isOldListed = true;
     const unsigned long error = get_error_of([&] {
         require(applet.update_binary(0, content.size, content.data), applet);
         files.ChangeId(files.RequireFile(path), newId);
+        isOldListed = false;
         files.Commit();
     });
-    require(error != kScardCommError, error); // nobody knows which of the two is listed now
+    // After any other failure of the last step nobody knows which of the two is listed.
+    require(error == 0 || isOldListed || error == kScardWriteTooMany, error);
     const uint16_t unlistedId = error == 0 ? old.get_file_id() : newId;
     if (get_error_of([&] { files.SelectDirectory(old.get_directory_id()); }) != 0 || !applet.delete_file(unlistedId))
         LogPrint(LOG_WARNING, "File[0x%.4x] is not listed and can't be deleted (0x%.8lx).\n", unlistedId,
