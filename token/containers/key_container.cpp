@@ -55,5 +55,5 @@ void CKeyContainer::SetPublicValue(const uint8_t* value, size_t length)
 
 bool CKeyContainer::HasPublicValue(const std::vector<uint8_t>& value) const
 {
-    return m_publicValue == WithoutLeadingZeros(value.data(), value.size());
+    return (m_mayHaveNoKey && value.empty()) || m_publicValue == WithoutLeadingZeros(value.data(), value.size());
 }

@@ -39,7 +39,10 @@ public:
 
     /// The modulus or the point, by which the token knows that the card still has the same key in this container.
     void SetPublicValue(const uint8_t* value, size_t length);
+    /// The card's answer; it has no bytes when the card has no key here.
     [[nodiscard]] bool HasPublicValue(const std::vector<uint8_t>& value) const;
+    /// Comes before the deletion of the key. If that fails, the key may be gone, and that is the token's own doing.
+    void ExpectNoKey() { m_mayHaveNoKey = true; }
 
     /// The card has given its index to a new container, so another program must have destroyed this one.
     void MarkSuperseded() { m_isSuperseded = true; }
@@ -66,6 +69,7 @@ private:
     std::unique_ptr<CP11PublicKey> m_ownPublicKey;
     std::unique_ptr<CP11PrivateKey> m_ownPrivateKey;
     std::vector<uint8_t> m_publicValue; // without leading zeros
+    bool m_mayHaveNoKey = false;
     CK_OBJECT_HANDLE m_detachedHandle = CK_INVALID_HANDLE;
     bool m_isSuperseded = false;
     bool m_isKeyErased = false;

@@ -199,17 +199,15 @@ void CContainers::destroyContainer(CKeyContainer& container)
         RequireSuccess(map.Apply(index, nullptr, BK_MD_CMAP_DELETE), kChangeRecord, CKR_GENERAL_ERROR);
 
         m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_CONTAINERS);
+        CKeyContainer* const entries[] = {&container, findSibling(container)};
+        for (CKeyContainer* entry : entries)
+            if (entry != nullptr)
+                entry->ExpectNoKey();
         // Before a certificate, without which nobody could name hidden keys after an interruption.
         deleteKeys(container);
-        CKeyContainer* const entries[] = {&container, findSibling(container)};
-        for (CKeyContainer* entry : entries) {
-            if (entry == nullptr)
-                continue;
-            entry->SetPublicValue(nullptr, 0); // for another attempt
-            // The next key here would inherit it.
-            if (entry->GetCertificate() != nullptr && !isNonRemovableContainer(*entry))
+        for (CKeyContainer* entry : entries) // a hidden certificate, which the next key here would inherit
+            if (entry != nullptr && entry->GetCertificate() != nullptr && !isNonRemovableContainer(*entry))
                 Require(deleteContainerCertificate(*entry), CKR_DEVICE_ERROR);
-        }
         m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES);
         RequireSuccess(map.Write(), "BKMD_WriteFile");
         for (CKeyContainer* entry : entries)

@@ -11,6 +11,7 @@ constexpr uint8_t kInsDeleteKeys = 0x72;
 constexpr uint8_t kInsReadKey = 0x74;
 constexpr uint8_t kInsImportKey = 0x76;
 constexpr uint8_t kInsWriteBlock = 0xA2;
+constexpr uint8_t kInsDeleteFile = 0xA8;
 
 constexpr char kMscp[] = "mscp";
 constexpr char kVendor[] = "bk_p11";

@@ -224,18 +224,21 @@ TEST(EidDestruction, LeavesNothingInAnyOrder)
     } while (std::next_permutation(order.begin(), order.end()));
 }
 
-TEST(EidDestruction, CanBeRepeatedWhenTheCardHasKeptOnlyTheCertificate)
+TEST(EidDestruction, CanBeRepeatedWhenOnlyTheKeysAreGone)
 {
-    constexpr uint8_t kInsDeleteFile = 0xA8;
-    EidModule module(withKey());
-    const Session session = module.openAsUser();
-    const CK_OBJECT_HANDLE certificate = session.findOne(CKO_CERTIFICATE, kRsaKey);
-    ASSERT_EQ(CKR_OK, session.destroy(session.findOne(CKO_PRIVATE_KEY, kRsaKey)));
-    module.card().fault(CardFault::Status, 3, kInsDeleteFile, kNoDiagnosis); // after the container's file and its copy
-    EXPECT_EQ(CKR_DEVICE_ERROR, session.destroy(certificate));
-    EXPECT_EQ(KeyIds{}, keysOn(module));
-    EXPECT_EQ(CKR_OK, session.destroy(certificate));
-    EXPECT_EQ(Names{"cmapfile"}, filesIn(module, kMscp));
+    for (const int keptFile : {1, 2, 3}) { // the copy of the container's file, that file, the certificate
+        SCOPED_TRACE(keptFile);
+        EidModule module(withKey());
+        const Session session = module.openAsUser();
+        const CK_OBJECT_HANDLE certificate = session.findOne(CKO_CERTIFICATE, kRsaKey);
+        ASSERT_EQ(CKR_OK, session.destroy(session.findOne(CKO_PRIVATE_KEY, kRsaKey)));
+        module.card().fault(CardFault::Status, keptFile, kInsDeleteFile, kNoDiagnosis);
+        EXPECT_EQ(CKR_DEVICE_ERROR, session.destroy(certificate));
+        EXPECT_EQ(KeyIds{}, keysOn(module));
+        EXPECT_EQ(CKR_OK, session.destroy(certificate));
+        EXPECT_EQ(Names{"cmapfile"}, filesIn(module, kMscp));
+        EXPECT_EQ(Names{}, filesIn(module, kVendor));
+    }
 }
 
 TEST(EidDestruction, KeepsAHiddenPublicKeyHiddenWhenTheFileIsWrittenAgain)
