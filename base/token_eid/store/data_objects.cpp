@@ -169,7 +169,9 @@ void CDataObjects::destroyDataObject(CP11Object& object)
     const unsigned number = *ParseDataFileName(name);
     LogPrint(LOG_INFO, "Data file name : %s\n", name.c_str());
     LogPrint(LOG_INFO, "Data file index : %u\n", number);
-    RequireSuccess(BKMD_DeleteFile(m_card.GetContext(), BK_MD_DIR_VENDOR, name.c_str()), "BKMD_DeleteFile");
+    // A deletion can fail when the file is gone already; the next attempt must not fail for that.
+    RequireSuccess(cardlib::IgnoreAbsence(BKMD_DeleteFile(m_card.GetContext(), BK_MD_DIR_VENDOR, name.c_str())),
+                   "BKMD_DeleteFile");
     m_numbers.MarkFree(number);
     removeDataObject(object);
 }

@@ -24,6 +24,17 @@ TEST(EidData, IsMadeChangedAndDestroyed)
     EXPECT_EQ(noise(300), session.get(session.findOne(CKO_DATA, "copy"), CKA_VALUE));
 }
 
+TEST(EidData, CanBeDestroyedAgainWhenTheCardsAnswerWasLost)
+{
+    EidModule module;
+    const Session session = module.openAsUser();
+    const CK_OBJECT_HANDLE object = session.add(dataObject("d", {1}));
+    module.card().fault(CardFault::Lost, 2, kInsDeleteFile); // after the one for a copy
+    EXPECT_EQ(CKR_DEVICE_ERROR, session.destroy(object));
+    EXPECT_EQ(Names{}, filesIn(module, kVendor));
+    EXPECT_EQ(CKR_OK, session.destroy(object));
+}
+
 TEST(EidData, ThatIsPrivateIsShownOnlyAfterTheCardHasSeenThePin)
 {
     EidModule module;
