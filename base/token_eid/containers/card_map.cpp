@@ -128,15 +128,7 @@ BKMD_RESULT CContainerRecords::ReadFile(const BKMD_USAGE_TABLE& table, const cha
     if (!self.m_access.IsFileDamaged(result))
         return result;
     LogPrint(LOG_ERROR, "File (%s/%s) is damaged and is left out.\n", directory, file);
-    self.m_damagedFiles.insert(file);
     return 0;
-}
-
-bool CContainerRecords::HasDamagedCertificate(uint8_t index, uint32_t keySpec) const
-{
-    BKMD_FILE_NAME name;
-    BKMD_FillCertFileName(*card, name, index, keySpec);
-    return m_damagedFiles.count(name) > 0;
 }
 
 } // namespace eid

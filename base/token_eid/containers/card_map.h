@@ -8,8 +8,6 @@
 #include "base/cardlib/containers/container_usage.h"
 
 #include <optional>
-#include <set>
-#include <string>
 #include <vector>
 
 namespace eid {
@@ -55,15 +53,12 @@ public:
     explicit CContainerRecords(CCardAccess& access);
 
     const BKMD_CONTAINERS_INFO& Get() const { return m_records; }
-    /// Whether the record lacks this certificate only because its file is damaged.
-    bool HasDamagedCertificate(uint8_t index, uint32_t keySpec) const;
 
 private:
     static BKMD_RESULT ReadFile(const BKMD_USAGE_TABLE& table, const char* directory, const char* file, uint32_t flags,
                                 CCardBuffer& data);
 
     CCardAccess& m_access;
-    mutable std::set<std::string> m_damagedFiles; // the library hands its table to ReadFile as a constant
     BKMD_CONTAINERS_INFO m_records;
 };
 

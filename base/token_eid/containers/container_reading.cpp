@@ -96,15 +96,13 @@ void CContainers::initContainers()
             if (!info.valid)
                 continue;
             for (const container_kind* kind : {&kExchangeKind, &kSignatureKind})
-                if (auto container = fillContainer(info, kind->type,
-                                                   records.HasDamagedCertificate(info.containerIndex, kind->keySpec)))
+                if (auto container = fillContainer(info, kind->type))
                     m_list.insert(info.isDefault ? m_list.begin() : m_list.end(), std::move(container));
         }
     });
 }
 
-std::unique_ptr<CKeyContainer> CContainers::fillContainer(const BKMD_CONTAINER_INFO& info, CK_ULONG type,
-                                                          bool hasDamagedCertificate)
+std::unique_ptr<CKeyContainer> CContainers::fillContainer(const BKMD_CONTAINER_INFO& info, CK_ULONG type)
 {
     auto container = std::make_unique<CKeyContainer>();
     const auto work = [&]() -> const void* {
@@ -116,7 +114,6 @@ std::unique_ptr<CKeyContainer> CContainers::fillContainer(const BKMD_CONTAINER_I
         container->SetULong(CKA_CONTAINER_TYPE, type);
         container->SetString(CKA_CONTAINER_LABEL, label.c_str());
         container->SetBool(CKA_CONTAINER_KEY_NUMBER, kind.keyNumber);
-        container->SetUnreadCertificate(hasDamagedCertificate);
 
         const CCardBuffer& certificate = info.*kind.certificate;
         container->GetKnownCertificate().Learn(ToRun(certificate));

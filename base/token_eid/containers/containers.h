@@ -75,8 +75,7 @@ private:
     bool addEcKey(CP11Template&, const std::vector<uint8_t>&) const override { return false; }
 
     /// Null when the record has neither a key nor a certificate of this type.
-    std::unique_ptr<CKeyContainer> fillContainer(const BKMD_CONTAINER_INFO& info, CK_ULONG type,
-                                                 bool hasDamagedCertificate);
+    std::unique_ptr<CKeyContainer> fillContainer(const BKMD_CONTAINER_INFO& info, CK_ULONG type);
     void readContainerFile(CKeyContainer& container);
     /// The new content of its file, which has this one now.
     CSecureBytes encodeContainerFile(const CKeyContainer& container, const CCardBuffer& stored) const;

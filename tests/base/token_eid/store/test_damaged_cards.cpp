@@ -69,12 +69,12 @@ TEST_P(EidDamagedFile, OfACertificateCanBeReplaced)
     EXPECT_EQ(KeyIds{}, keysOn(module));
 }
 
-TEST_P(EidDamagedFile, OfACertificateKeepsItsContainerUnlessItIsEmpty)
+TEST_P(EidDamagedFile, OfACertificateKeepsItsContainerOnlyWhenItIsWhole)
 {
     const Session session = openWithDamaged(kMscp, "kxc00");
     for (const CK_OBJECT_HANDLE object : session.find({{CKA_LABEL, kRsaKey}}))
         EXPECT_EQ(CKR_OK, session.destroy(object));
-    EXPECT_EQ(GetParam() == Damage::Empty, keysOn(module).empty());
+    EXPECT_EQ(GetParam() != Damage::Nonsense, keysOn(module).empty());
     expectSameAfterRestart(module, session);
 }
 
