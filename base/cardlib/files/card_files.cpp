@@ -77,7 +77,10 @@ BKMD_RESULT BKMD_CreateFile(BKMD_CARD_DATA& card, const char* directory, const c
         return result;
     if (data == nullptr || length == 0)
         return 0;
-    const BKMD_RESULT result = WriteUnlessProtected(card, directory, file, data, length, false);
+    // A program that knows of no copies may have deleted the last file of this name without its copy.
+    BKMD_RESULT result = CNameField(directory) == BK_MD_DIR_VENDOR ? DeleteCopy(card, {directory, file}) : 0;
+    if (result == 0)
+        result = WriteUnlessProtected(card, directory, file, data, length, false);
     // A half-made file would make every later reader of the card fail.
     if (result != 0)
         (void)DeleteOneFile(card, {directory, file});

@@ -30,15 +30,22 @@ bool HasContent(BKMD_CARD_DATA& card, const file_path& path, const CCardBuffer& 
     return ReadWholeFile(card, path, data) == 0 && std::equal(data.begin(), data.end(), content.begin(), content.end());
 }
 
+/// An empty file needs no copy, but it must not have an older one.
 BKMD_RESULT StoreCopy(BKMD_CARD_DATA& card, const file_path& path, const CCardBuffer& content)
 {
+    if (content.IsEmpty())
+        return DeleteCopy(card, path);
     BKMD_FILE_INFO info{};
     if (BKMD_RESULT result = GetFileInfo(card, path, info))
         return result;
     const file_path copy = NameCopy(path);
     const auto create = [&] {
-        return BKMD_CreateFile(card, copy.directory.GetText(), copy.file.GetText(), content.GetData(),
-                               content.GetLength(), info.access);
+        if (BKMD_RESULT result = CreateEmptyFile(card, copy, info.access, content.GetLength()))
+            return result;
+        const BKMD_RESULT result = WriteWholeFile(card, copy, content.GetData(), content.GetLength(), false);
+        if (result != 0)
+            (void)DeleteOneFile(card, copy);
+        return result;
     };
     const BKMD_RESULT result = create();
     if (result != kErrorFileExists)
@@ -86,7 +93,7 @@ BKMD_RESULT BKMD_RewriteFile(BKMD_CARD_DATA& card, const char* directory, const 
                              size_t length, const CCardBuffer& previous)
 {
     const file_path path{directory, file};
-    bool hasCopy = !previous.IsEmpty() && StoreCopy(card, path, previous) == 0;
+    bool hasCopy = StoreCopy(card, path, previous) == 0;
     for (;;) {
         BKMD_RESULT result = BKMD_WriteFile(card, directory, file, data, length);
         if (result == 0 && hasCopy)

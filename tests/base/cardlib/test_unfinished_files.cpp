@@ -143,3 +143,23 @@ TEST(RewriteFile, NeedsNoRoomForACopy)
     EXPECT_EQ(longer, card.Read("bk_p11", "cont00"));
     EXPECT_EQ(Lines{"cont00"}, card.List("bk_p11"));
 }
+
+TEST(RewriteFile, HeedsNoCopyOfAFileThatAnOlderProgramHasDeletedOrEmptied)
+{
+    const Bytes stale = MakeNoise(300, 1), content = MakeUnluckyContent(2);
+    for (int cut = 0, rest = -1; rest < 0; ++cut) {
+        SCOPED_TRACE(cut);
+        CConnectedCard card;
+        card.LogIn();
+        ASSERT_EQ(kOk, card.Create("bk_p11", "-cmapfil", stale));
+        Rewrite(card, "mscp", "cmapfile", content, rest = cut);
+        CCardBuffer data;
+        (void)BKMD_ReadFile(card, "mscp", "cmapfile", &data);
+        EXPECT_NE(stale, ToBytes(data));
+    }
+    CConnectedCard card;
+    card.LogIn();
+    ASSERT_EQ(kOk, card.Create("bk_p11", "~data00", stale));
+    ASSERT_EQ(kOk, card.Create("bk_p11", "data00", content));
+    EXPECT_EQ(Lines{"data00"}, card.List("bk_p11"));
+}
