@@ -43,14 +43,11 @@ public:
     [[nodiscard]] bool HasPublicValue(const std::vector<uint8_t>& value) const;
     /// Comes before the deletion of the key. If that fails, the key may be gone, and that is the token's own doing.
     void ExpectNoKey() { m_mayHaveNoKey = true; }
+    bool MayHaveNoKey() const { return m_mayHaveNoKey; }
 
     /// The card has given its index to a new container, so another program must have destroyed this one.
     void MarkSuperseded() { m_isSuperseded = true; }
     bool IsSuperseded() const { return m_isSuperseded; }
-
-    /// From then on the card may lack its key, and the token's own attempt to destroy the container is the reason.
-    void MarkKeyErased() { m_isKeyErased = true; }
-    bool IsKeyErased() const { return m_isKeyErased; }
 
     /// The card has a certificate for this container of which no object could be made.
     void SetUnreadCertificate(bool hasOne) { m_hasUnreadCertificate = hasOne; }
@@ -72,7 +69,6 @@ private:
     bool m_mayHaveNoKey = false;
     CK_OBJECT_HANDLE m_detachedHandle = CK_INVALID_HANDLE;
     bool m_isSuperseded = false;
-    bool m_isKeyErased = false;
     bool m_hasUnreadCertificate = false;
     CKnownContent m_knownCertificate;
 };

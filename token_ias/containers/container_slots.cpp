@@ -122,7 +122,7 @@ void CContainers::destroyTokenContainer(CKeyContainer& container)
             if (container.GetCertificate() != nullptr)
                 Require(m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
             container.GetKnownCertificate().Expect({nullptr, 0});
-            container.MarkKeyErased();
+            container.ExpectNoKey();
             CMDWrapper wrapper = m_card.MakeWrapper();
             // The key goes first: after an interruption nobody could name one that has lost its certificate.
             const bool isErased = wrapper.DestroyContainer(container.GetIndex());
@@ -148,7 +148,7 @@ void CContainers::requireSameKeyOnCard(const CKeyContainer& container) const
         ReadCardPublicKey(wrapper, container.GetIndex(), container.GetPrivateKey()->GetULong(CKA_KEY_TYPE));
     // These two errors tell of a container without a key, and of one with a key of the other algorithm.
     const unsigned long error = wrapper.GetLastError();
-    if (container.IsKeyErased() && (key ? key->value.empty() : error == kScardNoKeyContainer))
+    if (container.MayHaveNoKey() && (key ? key->value.empty() : error == kScardNoKeyContainer))
         return;
     Require(key || error == kScardNoKeyContainer || error == kScardInvalidParameter, CKR_DEVICE_ERROR);
     Require(key && key->keyReference == container.GetBool(CKA_CONTAINER_KEY_NUMBER) &&
