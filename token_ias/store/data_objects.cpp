@@ -97,24 +97,20 @@ void CDataObjects::updateDataObjects(bool all)
 void CDataObjects::pushTokenDataObject(const CP11Object& object, CK_OBJECT_HANDLE* handle, const char* containerName)
 {
     CMethodFrame(kIasDialect, __func__, &object, handle, containerName).FailsWith(kDashFailure).Run([&] {
-        for (unsigned number = m_numbers.FindFree();; number = m_numbers.FindFree(number + 1)) {
-            card_file_name name;
-            CMDWrapper::ConstructDataFileName(static_cast<uint8_t>(number), name);
-            LogPrint(LOG_DEBUG, "Data file name :\n");
-            LogDump(LOG_DEBUG, name, sizeof name);
+        const unsigned number = m_numbers.FindFree();
+        card_file_name name;
+        CMDWrapper::ConstructDataFileName(static_cast<uint8_t>(number), name);
+        LogPrint(LOG_DEBUG, "Data file name :\n");
+        LogDump(LOG_DEBUG, name, sizeof name);
 
-            std::unique_ptr<CP11Object> copy = CopyForDataFile(object, {name, sizeof name});
-            if (writeTokenDataObject(*copy, true)) {
-                *handle = addWritten(std::move(copy), number);
-                return;
-            }
-        }
+        std::unique_ptr<CP11Object> copy = CopyForDataFile(object, {name, sizeof name});
+        writeTokenDataObject(*copy, true);
+        *handle = addWritten(std::move(copy), number);
     });
 }
 
-bool CDataObjects::writeTokenDataObject(const CP11Object& object, bool create)
+void CDataObjects::writeTokenDataObject(const CP11Object& object, bool create)
 {
-    bool isNameTaken = false;
     const auto work = [&] {
         const std::string name = RequireDataFileName(object);
         const CSecureBytes content = EncodeDataFile(object, m_token.GetULong(TOKEN_A_FREE_PUBLIC_MEM));
@@ -122,12 +118,8 @@ bool CDataObjects::writeTokenDataObject(const CP11Object& object, bool create)
             prepareChange(object, {content.data(), content.size()});
         Require(m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
         CMDWrapper wrapper = m_card.MakeWrapper();
-        if (create && wrapper.ExistFile(kP11Directory, name.c_str())) {
-            isNameTaken = !IsAbandoned(wrapper, name);
-            if (isNameTaken)
-                return;
+        if (create && wrapper.ExistFile(kP11Directory, name.c_str()) && IsAbandoned(wrapper, name))
             (void)wrapper.DeleteFile(kP11Directory, name.c_str());
-        }
         const auto write = create ? CreateCardFile : RewriteCardFile;
         const write_result result =
             write(wrapper, kP11Directory, name.c_str(), {content.data(), content.size()},
@@ -140,7 +132,6 @@ bool CDataObjects::writeTokenDataObject(const CP11Object& object, bool create)
               create ? "CREATE" : "UPDATE")
         .FailsWith(kDashFailure)
         .Run(work);
-    return !isNameTaken;
 }
 
 void CDataObjects::destroyDataObject(CP11Object& object)

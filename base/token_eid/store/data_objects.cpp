@@ -112,23 +112,19 @@ void CDataObjects::updateDataObjects(bool all)
 void CDataObjects::pushDataObject(const CP11Object& object, CK_OBJECT_HANDLE* handle)
 {
     CMethodFrame(kEidDialect, __func__, &object, handle).FailsWith(kEidDashFailure).Run([&] {
-        for (unsigned number = m_numbers.FindFree();; number = m_numbers.FindFree(number + 1)) {
-            BKMD_FILE_NAME name = {};
-            BKMD_FillDataFileName(m_card.GetContext(), name, static_cast<uint8_t>(number));
-            LogFileName(LOG_DEBUG, "Data", name);
+        const unsigned number = m_numbers.FindFree();
+        BKMD_FILE_NAME name = {};
+        BKMD_FillDataFileName(m_card.GetContext(), name, static_cast<uint8_t>(number));
+        LogFileName(LOG_DEBUG, "Data", name);
 
-            std::unique_ptr<CP11Object> copy = CopyForDataFile(object, {name, kNameFieldLength});
-            if (writeDataObject(*copy, true)) {
-                *handle = addWritten(std::move(copy), number);
-                return;
-            }
-        }
+        std::unique_ptr<CP11Object> copy = CopyForDataFile(object, {name, kNameFieldLength});
+        writeDataObject(*copy, true);
+        *handle = addWritten(std::move(copy), number);
     });
 }
 
-bool CDataObjects::writeDataObject(const CP11Object& object, bool create)
+void CDataObjects::writeDataObject(const CP11Object& object, bool create)
 {
-    bool isNameTaken = false;
     const auto work = [&] {
         const std::string name = RequireDataFileName(object);
         const CSecureBytes content = EncodeDataFile(object, m_token.GetULong(TOKEN_A_FREE_PUBLIC_MEM));
@@ -136,13 +132,9 @@ bool CDataObjects::writeDataObject(const CP11Object& object, bool create)
             prepareChange(object, {content.data(), content.size()});
         m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES);
         if (create) {
-            const BKMD_RESULT result =
-                CreateDataFile(m_card, name.c_str(), content,
-                               object.GetBool(CKA_PRIVATE) ? BK_MD_ACCESS_PRIVATE : BK_MD_ACCESS_PUBLIC);
-            isNameTaken = result == kErrorFileExists;
-            if (isNameTaken)
-                return;
-            RequireSuccess(result, "BKMD_CreateFile");
+            RequireSuccess(CreateDataFile(m_card, name.c_str(), content,
+                                          object.GetBool(CKA_PRIVATE) ? BK_MD_ACCESS_PRIVATE : BK_MD_ACCESS_PUBLIC),
+                           "BKMD_CreateFile");
             return m_knownFiles[name].Learn({content.data(), content.size()});
         }
 
@@ -158,7 +150,6 @@ bool CDataObjects::writeDataObject(const CP11Object& object, bool create)
               create ? "CREATE" : "UPDATE")
         .FailsWith(kEidDashFailure)
         .Run(work);
-    return !isNameTaken;
 }
 
 void CDataObjects::destroyDataObject(CP11Object& object)

@@ -3,8 +3,6 @@
 
 TEST(TwoPrograms, UndoNothingOfEachOther) { expectNoChangeIsUndone<TestModule>(ModuleSetup()); }
 
-TEST(TwoPrograms, BothCanStoreData) { expectBothCanStoreData<TestModule>(ModuleSetup()); }
-
 TEST(OneProgram, CanRepeatAChangeThatFailedAnywhere) { expectFailedChangesCanBeRepeated<TestModule>(ModuleSetup()); }
 
 TEST(OneProgram, IsNeverTakenForAnother) { expectOwnChangesStayOwn(TestModule().openAsUser()); }

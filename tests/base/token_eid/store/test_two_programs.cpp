@@ -3,8 +3,6 @@
 
 TEST(EidTwoPrograms, UndoNothingOfEachOther) { expectNoChangeIsUndone<EidModule>(withoutSessionPins()); }
 
-TEST(EidTwoPrograms, BothCanStoreData) { expectBothCanStoreData<EidModule>(withoutSessionPins()); }
-
 TEST(EidOneProgram, CanRepeatAChangeThatFailedAnywhere) { expectFailedChangesCanBeRepeated<EidModule>(EidSetup()); }
 
 TEST(EidOneProgram, IsNeverTakenForAnother) { expectOwnChangesStayOwn(EidModule().openAsUser()); }
