@@ -32,6 +32,11 @@ add_link_options(-Wl,-z,relro,-z,now)
 if(TALVO_SANITIZE)
   add_compile_options(-fsanitize=${TALVO_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -O1)
   add_link_options(-fsanitize=${TALVO_SANITIZE})
+  if(TALVO_SANITIZE MATCHES "address")
+    # The leak check mistakes the place of a loaded module's thread-local variables at some addresses, and crashes. With
+    # this they get no place of their own.
+    add_compile_options(-ftls-model=initial-exec)
+  endif()
 elseif(NOT CMAKE_BUILD_TYPE STREQUAL "Debug")
   add_compile_options(-U_FORTIFY_SOURCE -D_FORTIFY_SOURCE=2)
 endif()
