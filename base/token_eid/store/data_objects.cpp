@@ -131,12 +131,11 @@ void CDataObjects::writeDataObject(const CP11Object& object, bool create)
         if (!create)
             prepareChange(object, {content.data(), content.size()});
         m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES);
-        if (create) {
-            RequireSuccess(CreateDataFile(m_card, name.c_str(), content,
-                                          object.GetBool(CKA_PRIVATE) ? BK_MD_ACCESS_PRIVATE : BK_MD_ACCESS_PUBLIC),
-                           "BKMD_CreateFile");
-            return m_knownFiles[name].Learn({content.data(), content.size()});
-        }
+        if (create)
+            return RequireSuccess(
+                CreateDataFile(m_card, name.c_str(), content,
+                               object.GetBool(CKA_PRIVATE) ? BK_MD_ACCESS_PRIVATE : BK_MD_ACCESS_PUBLIC),
+                "BKMD_CreateFile");
 
         CCardBuffer previous;
         Require(ReadCardFile(m_card, BK_MD_DIR_VENDOR, name.c_str(), previous) != EFileState::CardFailed,
