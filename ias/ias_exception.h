@@ -16,7 +16,7 @@ private:
     unsigned long m_code;
 };
 
-inline void require(bool condition, unsigned long error)
+inline void require_ias(bool condition, unsigned long error)
 {
     if (!condition)
         throw c_ias_exception(error);

@@ -87,4 +87,4 @@ private:
 };
 
 /// For a Begin hook that may stop the operation.
-inline void require(bool passed, const CMDNotify& notify) { require(passed, notify.GetLastError()); }
+inline void require_ias(bool passed, const CMDNotify& notify) { require_ias(passed, notify.GetLastError()); }

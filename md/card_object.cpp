@@ -43,13 +43,13 @@ void AdoptStaticData(c_ias_card& card)
     };
     const auto keep = [&](uint8_t tag, e_ias_card_value id) {
         if (const CByteRun item = find(tag); item.size > 0)
-            require(card.set_value_bytes(id, item.data, item.size), kScardNoMemory);
+            require_ias(card.set_value_bytes(id, item.data, item.size), kScardNoMemory);
     };
 
     keep(kItemFirst, kCardStaticItem1);
     keep(kItemKeyDiversification, kCardKeyDiversification);
     if (const CByteRun item = find(kItemDefaultPins); item.size > 0 && *static_cast<const uint8_t*>(item.data) != 0) {
-        require(card.set_value_byte(kCardDefaultPins, 1), kScardNoMemory);
+        require_ias(card.set_value_byte(kCardDefaultPins, 1), kScardNoMemory);
         (void)card.pin_default_cache_init(); // without it they count as PINs without rules
     }
     keep(kItemPinPolicy, kCardPinPolicy);
@@ -58,28 +58,28 @@ void AdoptStaticData(c_ias_card& card)
 void KeepSerial(c_ias_card& card)
 {
     uint8_t serial[kCplcSerialLength];
-    require(card.get_applet()->get_card_serial(serial), *card.get_applet());
-    require(card.set_value_bytes(kCardSerial, serial, sizeof serial), kScardNoMemory);
+    require_ias(card.get_applet()->get_card_serial(serial), *card.get_applet());
+    require_ias(card.set_value_bytes(kCardSerial, serial, sizeof serial), kScardNoMemory);
 }
 
 /// What follows the selection of the applet.
 void Prepare(c_ias_card& card, bool full)
 {
-    require(card.set_value_bytes(kCardAppletId, kEditionCard.appletId, sizeof kEditionCard.appletId) &&
-                card.set_value_byte(kCardAppletSelected, 1),
-            kScardNoMemory);
-    require(card.verify_card_signature(), kScardNoSmartcard);
+    require_ias(card.set_value_bytes(kCardAppletId, kEditionCard.appletId, sizeof kEditionCard.appletId) &&
+                    card.set_value_byte(kCardAppletSelected, 1),
+                kScardNoMemory);
+    require_ias(card.verify_card_signature(), kScardNoSmartcard);
     card.set_value_byte(kCardSessionPins, 0);
 
     CMDNotify notify(&card);
     if (full) {
         AdoptStaticData(card);
-        require(notify.OnInitialize(), notify);
+        require_ias(notify.OnInitialize(), notify);
     }
     const unsigned long error = get_error_of([&card] { KeepSerial(card); });
     if (error != 0 && full)
         notify.OnInitializeAbort(error);
-    require(error == 0, error);
+    require_ias(error == 0, error);
 }
 
 } // namespace
@@ -95,13 +95,13 @@ CMDCardPtr CMDWrapper::Initialize(CChannel* channel, CCardConnection* connection
         // After a failure the card object goes first: its applet points to the provider.
         std::unique_ptr<c_ias_aes_provider> provider = MakeProvider();
         std::unique_ptr<c_ias_card> card(new (std::nothrow) c_ias_card(channel, connection));
-        require(card != nullptr, kScardNoMemory);
+        require_ias(card != nullptr, kScardNoMemory);
         c_ias_applet& applet = *card->get_applet();
         applet.set_sm_provider(provider.get());
 
         const CChannelLocker locker(channel, connection);
-        require(locker.IsHeld(), kScardCommError);
-        require(SelectApplet(applet), applet);
+        require_ias(locker.IsHeld(), kScardCommError);
+        require_ias(SelectApplet(applet), applet);
         card->mark_applet_checked();
         Prepare(*card, full);
 

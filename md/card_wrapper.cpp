@@ -42,7 +42,7 @@ bool CMDWrapper::Run(const char* name, const CSteps& steps)
 bool CMDWrapper::Run(const char* name, const CSteps& checkArguments, const CSteps& steps)
 {
     return RunWithoutCard(name, [&] {
-        require(m_card != nullptr, kScardInvalidParameter);
+        require_ias(m_card != nullptr, kScardInvalidParameter);
         checkArguments();
         OnCard(steps);
     });
@@ -67,18 +67,18 @@ bool CMDWrapper::Leave(const char* name, bool result)
 
 void CMDWrapper::OnCard(const CSteps& steps)
 {
-    require(m_card != nullptr, kScardInvalidParameter);
+    require_ias(m_card != nullptr, kScardInvalidParameter);
     const CChannelLocker locker(Applet().get_channel(), Applet().get_channel_connection());
-    require(locker.IsHeld(), kScardCommError);
+    require_ias(locker.IsHeld(), kScardCommError);
     CheckCard();
     steps();
 }
 
 void CMDWrapper::CheckCard()
 {
-    require(m_card != nullptr, kScardInvalidParameter);
+    require_ias(m_card != nullptr, kScardInvalidParameter);
     if (m_card->is_applet_checked())
         return;
-    require(EnsureAppletSelected(m_card), Applet());
+    require_ias(EnsureAppletSelected(m_card), Applet());
     m_card->mark_applet_checked();
 }

@@ -213,6 +213,9 @@ public:
                                      unsigned long* changed = nullptr);
     /// Raises these counters on the card.
     [[nodiscard]] bool UpdateCacheFile(unsigned long counters);
+    /// Follows every change of a PIN, while somebody is authenticated: tells other programs that the PINs they hold may
+    /// be old.
+    [[nodiscard]] bool TellOfChangedPin() { return UpdateCacheFile(MD_OPERATION_CHANGE_CACHE_PIN); }
 
     // ---- Card information ----
     // Where there are two outputs of the same kind, either may be null.
@@ -439,4 +442,4 @@ private:
 };
 
 /// For an operation of the wrapper that another one can't go on without.
-inline void require(bool done, const CMDWrapper& wrapper) { require(done, wrapper.GetLastError()); }
+inline void require_ias(bool done, const CMDWrapper& wrapper) { require_ias(done, wrapper.GetLastError()); }

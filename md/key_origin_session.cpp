@@ -36,9 +36,9 @@ void RecordIdentity(c_ias_applet& applet, c_ias_key_gen_logger& logger, int vers
 std::vector<uint8_t> Export(const c_ias_key_gen_logger& logger)
 {
     uint64_t size = 0;
-    require(logger.export_record(nullptr, &size), kScardNoMemory);
+    require_ias(logger.export_record(nullptr, &size), kScardNoMemory);
     std::vector<uint8_t> record(size);
-    require(logger.export_record(record.data(), &size), kScardNoMemory);
+    require_ias(logger.export_record(record.data(), &size), kScardNoMemory);
     record.resize(size);
     return record;
 }
@@ -59,7 +59,7 @@ bool CMDWrapper::KOV_Initialize(std::unique_ptr<CMDKovSession>* session, unsigne
     if (session != nullptr)
         session->reset();
     return Run("KOV_Initialize", [&] {
-        require(session != nullptr, kScardInvalidParameter);
+        require_ias(session != nullptr, kScardInvalidParameter);
         auto opened = std::make_unique<CMDKovSession>(Applet());
         get_error_of([&] { opened->fileSize = select_root_file(Applet(), kLayoutKeyOrigin); });
         RecordIdentity(Applet(), opened->logger, recordVersion);
@@ -68,7 +68,7 @@ bool CMDWrapper::KOV_Initialize(std::unique_ptr<CMDKovSession>* session, unsigne
         authentication.set_card(m_card);
         authentication.set_logger(&opened->logger);
         authentication.set_credential(kTerminalCredential, std::size(kTerminalCredential));
-        require(authentication.authenticate(), kNteFail);
+        require_ias(authentication.authenticate(), kNteFail);
         *session = std::move(opened);
     });
 }
@@ -81,9 +81,9 @@ bool CMDWrapper::KOV_Finalize(CMDKovSession* session, MD_KOV_DATA* record)
             return;
         OnCard([&] {
             uint16_t id = 0;
-            require(m_card->get_layout_file_id(kLayoutKeyOrigin, &id) && Applet().select_file(id), kScardNoMemory);
+            require_ias(m_card->get_layout_file_id(kLayoutKeyOrigin, &id) && Applet().select_file(id), kScardNoMemory);
             CBuffer origin; // the logger takes it from the card's answers
-            require(Applet().read_binary(0, session->fileSize, origin), Applet());
+            require_ias(Applet().read_binary(0, session->fileSize, origin), Applet());
         });
         if (record != nullptr)
             record->output = Export(session->logger);

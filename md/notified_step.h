@@ -9,5 +9,5 @@ void RunAndTell(CMDNotify& notify, bool (CMDNotify::*end)(unsigned long result),
 {
     const unsigned long error = get_error_of(steps);
     (notify.*end)(error);
-    require(error == 0, error);
+    require_ias(error == 0, error);
 }

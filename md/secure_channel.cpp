@@ -33,18 +33,18 @@ void CMDWrapper::PrepareSecureChannel(CMDNotify* notify)
     CheckCard();
     c_ias_applet& applet = Applet();
     c_ias_sm_provider* provider = applet.get_sm_provider();
-    require(provider != nullptr, kScardUnexpected);
+    require_ias(provider != nullptr, kScardUnexpected);
     const bool wasLost = applet.is_session_lost();
 
     const unsigned long error = get_error_of([&] {
         bool running = false;
-        require(applet.secure_messaging_status(&running), applet);
+        require_ias(applet.secure_messaging_status(&running), applet);
         if (running)
             return;
         if (!applet.mutual_authenticate(kIasUsualKeySet)) {
             const unsigned long refusal = applet.get_last_error();
-            require(refusal == kScardWrongChv && CorrectMutualAuth(), refusal);
-            require(applet.mutual_authenticate(kIasUsualKeySet), applet);
+            require_ias(refusal == kScardWrongChv && CorrectMutualAuth(), refusal);
+            require_ias(applet.mutual_authenticate(kIasUsualKeySet), applet);
         }
         LogPrint(LOG_INFO, "********** SM activated **********\n");
         provider->set_flags(kSmOn);
@@ -97,22 +97,22 @@ bool CMDWrapper::CorrectMutualAuth()
 {
     LogEnter("CMDWrapper::CorrectMutualAuth()\n");
     return RunWithoutCard("CorrectMutualAuth", [this] {
-        require(m_card != nullptr, kScardUnexpected);
+        require_ias(m_card != nullptr, kScardUnexpected);
         LogKeyDiversification(*m_card);
         c_ias_sm_provider* provider = Applet().get_sm_provider();
-        require(provider != nullptr && Applet().get_apdu_logger() == nullptr, kScardUnexpected);
+        require_ias(provider != nullptr && Applet().get_apdu_logger() == nullptr, kScardUnexpected);
         provider->switch_off();
 
         OnCard([&] {
             c_ias_applet_env environment;
-            require(environment.set_byte(kObjectReference, kRepairEnvironment) && Applet().get_data(environment),
-                    kScardUnexpected);
-            require(!HasDiversifiedKeys(*m_card), kScardUnexpected);
+            require_ias(environment.set_byte(kObjectReference, kRepairEnvironment) && Applet().get_data(environment),
+                        kScardUnexpected);
+            require_ias(!HasDiversifiedKeys(*m_card), kScardUnexpected);
 
             const unsigned long error = get_error_of([this] { RewriteStaticKeys(); });
             provider->switch_off(); // nothing else is to be done with the rights of this session
-            require(error == 0, error);
-            require(SelectApplet(Applet()), Applet());
+            require_ias(error == 0, error);
+            require_ias(SelectApplet(Applet()), Applet());
         });
     });
 }
@@ -120,14 +120,14 @@ bool CMDWrapper::CorrectMutualAuth()
 void CMDWrapper::RewriteStaticKeys()
 {
     c_ias_applet& applet = Applet();
-    require(SelectApplet(applet) && applet.mutual_authenticate(kRepairKeySet), applet);
+    require_ias(SelectApplet(applet) && applet.mutual_authenticate(kRepairKeySet), applet);
     applet.get_sm_provider()->set_flags(kSmOn);
 
     c_ias_applet_key_aes keys;
-    require(
+    require_ias(
         keys.set_byte(kObjectReference, kIasUsualKeySet) &&
             keys.set_bytes(kAesMacKey, deployment::kCardMacKey, sizeof deployment::kCardMacKey) &&
             keys.set_bytes(kAesEncryptionKey, deployment::kCardEncryptionKey, sizeof deployment::kCardEncryptionKey),
         kNteFail);
-    require(applet.put_data(keys), applet);
+    require_ias(applet.put_data(keys), applet);
 }

@@ -125,7 +125,7 @@ void InitialiseWithKey(CTokenInitialisation& operation, bool hasDefaultPins, boo
         if (hasDefaultPins)
             NoteDefaultPin(operation.wrapper, ROLE_ADMIN, false);
     }
-    operation.card.UpdateCacheFile(MD_OPERATION_CHANGE_CACHE_PIN); // for other programs, which may hold the old PINs
+    operation.card.TellOfChangedPin();
 }
 
 // --- without it

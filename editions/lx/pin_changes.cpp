@@ -39,7 +39,7 @@ void unblockPin(CPinInitialisation& operation)
     if (!operation.wrapper.MS3DesStatus())
         return operation.Unblock(operation.GetUnblockingPin());
     SetPinWithAdminKey(operation.wrapper, operation.role, operation.newPin, CKR_PIN_LOCKED);
-    operation.card.UpdateCacheFile(MD_OPERATION_CHANGE_CACHE_PIN); // for other programs, which may hold the old PIN
+    operation.card.TellOfChangedPin();
 }
 
 void replaceAdminKey(CPinOperation& operation, unsigned long role, const CSecureBytes& newValue)

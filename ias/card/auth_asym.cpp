@@ -26,8 +26,8 @@ void check_certificate(const c_ias_cv_certificate& certificate, c_ias_applet& ap
 {
     certificate.check_signature();
     uint8_t serial[kCplcSerialLength];
-    require(applet.get_card_serial(serial), applet);
-    require(is_same(certificate.get_holder(), serial, sizeof serial), kNteBadSignature);
+    require_ias(applet.get_card_serial(serial), applet);
+    require_ias(is_same(certificate.get_holder(), serial, sizeof serial), kNteBadSignature);
 }
 
 CBuffer generate_key(CECC& key, uint32_t curve)
@@ -35,9 +35,9 @@ CBuffer generate_key(CECC& key, uint32_t curve)
     set_curve(key, curve);
     CBuffer point;
     uint64_t length = 0;
-    require(key.GenerateKey() && key.GetAttribute(ECC_A_PUBLIC_POINT, nullptr, &length) &&
-                point.Alloc(length) != nullptr && key.GetAttribute(ECC_A_PUBLIC_POINT, point.GetData(), &length),
-            kNteFail);
+    require_ias(key.GenerateKey() && key.GetAttribute(ECC_A_PUBLIC_POINT, nullptr, &length) &&
+                    point.Alloc(length) != nullptr && key.GetAttribute(ECC_A_PUBLIC_POINT, point.GetData(), &length),
+                kNteFail);
     return point;
 }
 
@@ -46,11 +46,11 @@ CBuffer sign(CByteRun private_key, const CBuffer& data)
 {
     CECC key;
     load_private_key(key, private_key);
-    require(key.SetParam(KEY_P_MECHANISM, KEY_MECH_ECDSA | DIGEST_SHA256) && key.Init(KEY_OP_SIGN) &&
-                key.Process(data.GetData(), data.GetLength()),
-            kNteFail);
+    require_ias(key.SetParam(KEY_P_MECHANISM, KEY_MECH_ECDSA | DIGEST_SHA256) && key.Init(KEY_OP_SIGN) &&
+                    key.Process(data.GetData(), data.GetLength()),
+                kNteFail);
     CBuffer signature;
-    require(signature.Alloc(key.GetOutput(nullptr)) != nullptr, kNteFail);
+    require_ias(signature.Alloc(key.GetOutput(nullptr)) != nullptr, kNteFail);
     key.GetOutput(signature.GetData());
     return signature;
 }
@@ -60,7 +60,7 @@ CBuffer prove(c_ias_applet& applet, CByteRun private_key, const CBuffer& point)
 {
     uint8_t challenge[kChallengeLength];
     uint8_t serial[kCplcSerialLength];
-    require(applet.get_card_serial(serial) && applet.get_challenge(challenge, sizeof challenge), applet);
+    require_ias(applet.get_card_serial(serial) && applet.get_challenge(challenge, sizeof challenge), applet);
     CBuffer signed_data(challenge, sizeof challenge, true);
     signed_data.Append(serial, sizeof serial);
     signed_data.Append(point.GetData(), point.GetLength());
@@ -70,9 +70,9 @@ CBuffer prove(c_ias_applet& applet, CByteRun private_key, const CBuffer& point)
     parts.append_item("9E", signature.GetLength(), signature.GetData());
     const c_tlv proof("7C", parts);
     CBuffer answer;
-    require(applet.send("general_authenticate",
-                        {0x00, 0x86, 0x00, 0x00, {proof.get_data(), proof.get_length()}, kLeAll}, &answer),
-            applet);
+    require_ias(applet.send("general_authenticate",
+                            {0x00, 0x86, 0x00, 0x00, {proof.get_data(), proof.get_length()}, kLeAll}, &answer),
+                applet);
     return answer;
 }
 
@@ -83,7 +83,7 @@ void begin_session(c_ias_aes_provider& provider, unsigned long epoch, CSecureByt
     const c_tlv parts(answer.GetData(), answer.GetLength(), 1);
     uint64_t length = 0;
     const uint8_t* random = parts.find_value("7C/81", &length);
-    require(random != nullptr && length == kRandomLength, kNteBadData);
+    require_ias(random != nullptr && length == kRandomLength, kNteBadData);
     secret.insert(secret.end(), random, random + length);
 
     const uint8_t* token = parts.find_value("7C/82", &length);
@@ -108,11 +108,11 @@ bool c_ias_auth_asym::authenticate()
 {
     LogEnter("c_ias_auth_asym::authenticate()\n");
     m_last_error = get_error_of([this] {
-        require(m_card != nullptr && m_certificate.data != nullptr && m_private_key.data != nullptr,
-                kScardInvalidHandle);
+        require_ias(m_card != nullptr && m_certificate.data != nullptr && m_private_key.data != nullptr,
+                    kScardInvalidHandle);
         c_ias_applet& applet = *m_card->get_applet();
         auto* provider = dynamic_cast<c_ias_aes_provider*>(applet.get_sm_provider());
-        require(provider != nullptr, kErrorInvalidHandle);
+        require_ias(provider != nullptr, kErrorInvalidHandle);
         provider->end_session(); // all of it travels in plain
         agree_on_keys(applet, *provider);
         provider->set_flags(kSmOn);
@@ -127,10 +127,10 @@ bool c_ias_auth_asym::authenticate()
 void c_ias_auth_asym::agree_on_keys(c_ias_applet& applet, c_ias_aes_provider& provider) const
 {
     const c_ias_cv_certificate own_certificate(m_certificate.data, m_certificate.size);
-    require(applet.send("verify_certificate", {0x00, 0x2A, 0x00, 0xBE, own_certificate.get_value()}), applet);
+    require_ias(applet.send("verify_certificate", {0x00, 0x2A, 0x00, 0xBE, own_certificate.get_value()}), applet);
 
     CBuffer answer;
-    require(applet.send("get_certificate", {0x00, 0xCA, 0x7F, 0x21, {}, kLeAll}, &answer), applet);
+    require_ias(applet.send("get_certificate", {0x00, 0xCA, 0x7F, 0x21, {}, kLeAll}, &answer), applet);
     const c_ias_cv_certificate certificate(answer.GetData(), answer.GetLength());
     check_certificate(certificate, applet);
 
@@ -138,7 +138,7 @@ void c_ias_auth_asym::agree_on_keys(c_ias_applet& applet, c_ias_aes_provider& pr
     CSecureBytes secret;
     const CBuffer point = generate_key(key, certificate.get_curve());
     const CByteRun card_point = certificate.get_public_point();
-    require(key.Agree(card_point.data, card_point.size, secret), kNteBadKey);
+    require_ias(key.Agree(card_point.data, card_point.size, secret), kNteBadKey);
     answer = prove(applet, m_private_key, point);
     begin_session(provider, applet.get_channel_connection()->GetEpoch(), std::move(secret), point, answer);
 }

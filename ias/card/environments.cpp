@@ -63,7 +63,7 @@ const c_ias_applet_env* c_ias_environments::read(uint8_t number)
         c_ias_applet_env environment;
         environment.set_byte(kObjectReference, number);
         const bool exists = m_applet.get_data(environment);
-        require(exists || m_applet.get_last_error() == kNteNotFound, m_applet);
+        require_ias(exists || m_applet.get_last_error() == kNteNotFound, m_applet);
         environment.set_byte(kObjectReference, number); // access rules are made from it, and 0 would mean "always"
         known = m_known.try_emplace(number).first;
         if (exists)

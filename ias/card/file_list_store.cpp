@@ -33,11 +33,11 @@ int c_ias_file_list_store::read_files(s_files& files, uint64_t length)
         uint16_t size = 0;
         file.exists = m_applet.select_file(file.id, &fcp);
         if (!file.exists) {
-            require(m_applet.get_last_error() == kScardFileNotFound, m_applet);
+            require_ias(m_applet.get_last_error() == kScardFileNotFound, m_applet);
             continue;
         }
-        require(fcp.get_u16(kFcpSize, &size), kErrorNotFound);
-        require(m_applet.read_binary(0, std::min<uint64_t>(size, length), file.content), m_applet);
+        require_ias(fcp.get_u16(kFcpSize, &size), kErrorNotFound);
+        require_ias(m_applet.read_binary(0, std::min<uint64_t>(size, length), file.content), m_applet);
         file.sequence = c_ias_file_info_list::get_sequence(file.content, size);
         if (file.sequence >= 0 && is_later(file.sequence, latest >= 0 ? files[latest].sequence : -1))
             latest = i;
@@ -50,15 +50,15 @@ void c_ias_file_list_store::write(const c_ias_file_info_list& list, uint8_t cond
     s_files files;
     const int current = read_files(files, c_ias_file_info_list::kHeaderSize);
     // Another program's entries would be lost.
-    require((current >= 0 ? files[current].sequence : -1) == m_sequence, kUnexpected);
+    require_ias((current >= 0 ? files[current].sequence : -1) == m_sequence, kUnexpected);
 
     const uint8_t sequence = static_cast<uint8_t>(m_sequence + 1);
     CBuffer content;
-    require(list.encode(sequence, content), kErrorInvalidData);
+    require_ias(list.encode(sequence, content), kErrorInvalidData);
 
     const int turn = current >= 0 ? 1 - current : files[0].exists && !files[1].exists;
     if (files[turn].exists) // left from a write that was interrupted
-        require(m_applet.delete_file(files[turn].id), m_applet);
+        require_ias(m_applet.delete_file(files[turn].id), m_applet);
     create_file(files[turn].id, content, condition);
     m_sequence = sequence;
 
@@ -72,16 +72,17 @@ void c_ias_file_list_store::create_file(uint16_t id, const CBuffer& content, uin
 {
     c_ias_amb_ef rules;
     CBuffer encoded_rules;
-    require(rules.set_rule(kRuleRead, c_ias_scb::encode_fixed(kScbAlways)) && rules.set_rule(kRuleUpdate, condition) &&
-                rules.set_rule(kRuleDelete, condition) && rules.encode(encoded_rules),
-            kErrorNotEnoughMemory);
+    require_ias(rules.set_rule(kRuleRead, c_ias_scb::encode_fixed(kScbAlways)) &&
+                    rules.set_rule(kRuleUpdate, condition) && rules.set_rule(kRuleDelete, condition) &&
+                    rules.encode(encoded_rules),
+                kErrorNotEnoughMemory);
     c_ias_fcp_ef fcp;
-    require(fcp.set_byte(kFcpDescriptor, kDescriptorFile) && fcp.set_u16(kFcpIdentifier, id) &&
-                fcp.set_bytes(kFcpAccessRules, encoded_rules.GetData(), encoded_rules.GetLength()) &&
-                fcp.set_u16(kFcpSize, static_cast<uint16_t>(content.GetLength())) &&
-                fcp.set_byte(kFcpLifeCycle, kLifeCycleActive),
-            kErrorNotEnoughMemory);
-    require(m_applet.create_file(fcp), m_applet);
+    require_ias(fcp.set_byte(kFcpDescriptor, kDescriptorFile) && fcp.set_u16(kFcpIdentifier, id) &&
+                    fcp.set_bytes(kFcpAccessRules, encoded_rules.GetData(), encoded_rules.GetLength()) &&
+                    fcp.set_u16(kFcpSize, static_cast<uint16_t>(content.GetLength())) &&
+                    fcp.set_byte(kFcpLifeCycle, kLifeCycleActive),
+                kErrorNotEnoughMemory);
+    require_ias(m_applet.create_file(fcp), m_applet);
 
     // Without its header the file counts for nothing.
     constexpr uint64_t kHeader = c_ias_file_info_list::kHeaderSize;

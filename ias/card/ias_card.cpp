@@ -21,7 +21,7 @@ public:
         bool runs = false;
         if (m_applet.secure_messaging_status(&runs) && runs)
             return;
-        require(m_applet.mutual_authenticate(kIasUsualKeySet), m_applet);
+        require_ias(m_applet.mutual_authenticate(kIasUsualKeySet), m_applet);
         m_applet.get_sm_provider()->set_flags(kSmOn);
     }
 
@@ -162,7 +162,7 @@ bool c_ias_card::verify_card_signature()
     LogEnter("c_ias_card::verify_card_signature()\n");
     return run("verify_card_signature", [this] {
         uint8_t serial[kCplcSerialLength];
-        require(m_applet.get_card_serial(serial), m_applet);
+        require_ias(m_applet.get_card_serial(serial), m_applet);
         CBuffer signature;
         read_root_file(m_applet, kLayoutCardSignature, kRootSignatureLength, signature);
         CBuffer static_data;
@@ -170,7 +170,7 @@ bool c_ias_card::verify_card_signature()
 
         CBuffer content(serial, sizeof serial, true);
         content.Append(static_data.GetData(), static_data.GetLength());
-        require(
+        require_ias(
             is_signed_by_root({content.GetData(), content.GetLength()}, {signature.GetData(), signature.GetLength()}),
             kNteBadSignature);
         m_static_data = static_data;

@@ -167,4 +167,4 @@ private:
 };
 
 /// For an operation of the card object that the caller can't go on without.
-inline void require(bool done, const c_ias_card& card) { require(done, card.get_last_error()); }
+inline void require_ias(bool done, const c_ias_card& card) { require_ias(done, card.get_last_error()); }

@@ -28,7 +28,7 @@ void c_ias_card::read_key_items()
 {
     CBuffer content;
     read_root_file(m_applet, kLayoutKeyInfo, content);
-    require(m_keys.decode(content), kScardInternalError);
+    require_ias(m_keys.decode(content), kScardInternalError);
 }
 
 bool c_ias_card::key_items_read()
@@ -101,7 +101,7 @@ bool c_ias_card::key_map_item_find(uint8_t index, const c_ias_key_info** key, ui
         if (refresh)
             read_key_map();
         provide_key_map();
-        require(index < m_key_map.size(), kErrorNotFound);
+        require_ias(index < m_key_map.size(), kErrorNotFound);
         const s_ias_key_map_item& item = m_key_map[index];
         if (key != nullptr)
             *key = item.flags & kKeyMapValid ? m_keys.find_by_key_reference(item.key_reference) : nullptr;
@@ -127,10 +127,10 @@ bool c_ias_card::key_map_item_find(const c_ias_key_info* key, uint8_t* index, ui
     return run("key_map_item_find", [=] {
         *index = kNoContainer;
         *flags = 0;
-        require(key != nullptr, kErrorInvalidParameter);
+        require_ias(key != nullptr, kErrorInvalidParameter);
         provide_key_map();
         const s_ias_key_map_item* item = find_key_map_item(*key, kAnyFlag);
-        require(item != nullptr, kErrorNotFound);
+        require_ias(item != nullptr, kErrorNotFound);
         *index = static_cast<uint8_t>(item - m_key_map.data());
         *flags = item->flags;
     });
@@ -141,15 +141,15 @@ bool c_ias_card::key_map_item_update(uint8_t index, const c_ias_key_info* key, u
     LogEnter("c_ias_card::key_map_item_update(%d,%p,0x%.2x)\n", index, static_cast<const void*>(key), flags);
     return run("key_map_item_update", [=] {
         s_ias_key_map_item item{0, flags};
-        require(key != nullptr && key->get_byte(kKeyReference, &item.key_reference), kErrorInvalidParameter);
+        require_ias(key != nullptr && key->get_byte(kKeyReference, &item.key_reference), kErrorInvalidParameter);
         provide_key_map();
-        require(index < m_key_map.size(), kErrorNotFound);
+        require_ias(index < m_key_map.size(), kErrorNotFound);
         select_sized_root_file(m_applet, kLayoutKeyMap);
         const uint8_t bytes[kItemSize] = {item.key_reference, item.flags};
         const bool written = m_applet.update_binary(index * kItemSize, sizeof bytes, bytes);
         if (!written)
             m_key_map_copy = {}; // the card may have it all the same
-        require(written, m_applet);
+        require_ias(written, m_applet);
         m_key_map[index] = item;
     });
 }

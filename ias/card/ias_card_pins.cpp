@@ -48,8 +48,8 @@ bool c_ias_card::env_read(uint8_t number, c_ias_applet_env& environment)
     LogEnter("c_ias_card::env_read(%d)\n", number);
     return run("env_read", [&] {
         const c_ias_applet_env* known = m_environments.read(number);
-        require(known != nullptr, kNteNotFound);
-        require(environment.copy_from(*known), kErrorNotEnoughMemory);
+        require_ias(known != nullptr, kNteNotFound);
+        require_ias(environment.copy_from(*known), kErrorNotEnoughMemory);
     });
 }
 
@@ -57,14 +57,15 @@ bool c_ias_card::env_find_user_auth(uint8_t pin, c_ias_applet_env& environment)
 {
     LogEnter("c_ias_card::env_find_user_auth(0x%.2x)\n", pin);
     return run("env_find_user_auth",
-               [&] { require(environment.copy_from(m_environments.find(by_pin(pin))), kErrorNotEnoughMemory); });
+               [&] { require_ias(environment.copy_from(m_environments.find(by_pin(pin))), kErrorNotEnoughMemory); });
 }
 
 bool c_ias_card::env_find_user_auth_pair(uint8_t first, uint8_t second, c_ias_applet_env& environment)
 {
     LogEnter("c_ias_card::env_find_user_auth_pair(0x%.2x,0x%.2x)\n", first, second);
     return run("env_find_user_auth_pair", [&] {
-        require(environment.copy_from(m_environments.find_pair(by_pin(first), by_pin(second))), kErrorNotEnoughMemory);
+        require_ias(environment.copy_from(m_environments.find_pair(by_pin(first), by_pin(second))),
+                    kErrorNotEnoughMemory);
     });
 }
 
@@ -72,7 +73,8 @@ bool c_ias_card::env_find_user_and_admin_auth(uint8_t pin, c_ias_applet_env& env
 {
     LogEnter("c_ias_card::env_find_user_and_admin_auth(0x%.2x)\n", pin);
     return run("env_find_user_and_admin_auth", [&] {
-        require(environment.copy_from(m_environments.find_pair(by_pin(pin), kIasAdministrator)), kErrorNotEnoughMemory);
+        require_ias(environment.copy_from(m_environments.find_pair(by_pin(pin), kIasAdministrator)),
+                    kErrorNotEnoughMemory);
     });
 }
 
@@ -88,7 +90,7 @@ uint8_t c_ias_card::provide_sign_pin_state()
         c_ias_applet_pin puk;
         puk.set_byte(kObjectReference, kSignaturePuk);
         const bool exists = m_applet.get_data(puk);
-        require(exists || m_applet.get_last_error() == kNteBadData, m_applet); // which means that there is none
+        require_ias(exists || m_applet.get_last_error() == kNteBadData, m_applet); // which means that there is none
         state = exists ? kSignPinWithPuk : kSignPinWithoutPuk;
     }
     set_value_byte(kCardSignPinState, state);
@@ -108,8 +110,8 @@ bool c_ias_card::pin_default_cache_init()
         for (const uint8_t reference : {kUserPin, kAdminPin}) {
             c_ias_applet_pin pin;
             pin.set_byte(kObjectReference, reference);
-            require(m_applet.get_data(pin), m_applet);
-            require(m_pins.replace(pin), kErrorNotEnoughMemory);
+            require_ias(m_applet.get_data(pin), m_applet);
+            require_ias(m_pins.replace(pin), kErrorNotEnoughMemory);
         }
     });
 }
@@ -118,7 +120,7 @@ bool c_ias_card::pin_default_construct(int pin, uint8_t (&block)[kIasPinBlock])
 {
     LogEnter("c_ias_card::pin_default_construct(%d)\n", pin);
     return run("pin_default_construct", [&] {
-        require(pin == 1 || pin == 2, kScardUnexpected);
+        require_ias(pin == 1 || pin == 2, kScardUnexpected);
         const c_ias_applet_pin* known = m_pins.find(kFirstPin + pin);
         if (known != nullptr && has_rules(*known)) {
             static_assert(sizeof deployment::kDefaultPinText == sizeof block - 1);
@@ -126,7 +128,7 @@ bool c_ias_card::pin_default_construct(int pin, uint8_t (&block)[kIasPinBlock])
         } else {
             const uint8_t* serial = nullptr;
             uint64_t length = 0;
-            require(get_value_bytes(kCardSerial, &serial, &length), kScardUnexpected);
+            require_ias(get_value_bytes(kCardSerial, &serial, &length), kScardUnexpected);
             const std::string text = ToHexText(serial, length);
             memset(block, kPadding, sizeof block);
             memcpy(block, text.data(), std::min(text.size(), sizeof block));
@@ -139,11 +141,11 @@ bool c_ias_card::pin_default_state_read(uint64_t* flags)
 {
     LogEnter("c_ias_card::pin_default_state_read(%p)\n", static_cast<void*>(flags));
     return run("pin_default_state_read", [=] {
-        require(flags != nullptr, kScardInvalidParameter);
+        require_ias(flags != nullptr, kScardInvalidParameter);
         *flags = 0;
-        require(select_root_file(m_applet, kLayoutPinCf) == kPinStateSize, kScardUnexpected);
+        require_ias(select_root_file(m_applet, kLayoutPinCf) == kPinStateSize, kScardUnexpected);
         CBuffer state;
-        require(m_applet.read_binary(0, kPinStateSize, state), m_applet);
+        require_ias(m_applet.read_binary(0, kPinStateSize, state), m_applet);
         *flags = (state.GetData()[0] != 0 ? kPinDefaultUser : 0) | (state.GetData()[1] != 0 ? kPinDefaultAdmin : 0);
     });
 }
@@ -152,8 +154,8 @@ bool c_ias_card::pin_default_state_write(uint64_t flags)
 {
     LogEnter("c_ias_card::pin_default_state_write(0x%.8lx)\n", flags);
     return run("pin_default_state_write", [=] {
-        require(select_root_file(m_applet, kLayoutPinCf) == kPinStateSize, kScardUnexpected);
+        require_ias(select_root_file(m_applet, kLayoutPinCf) == kPinStateSize, kScardUnexpected);
         const uint8_t state[kPinStateSize] = {(flags & kPinDefaultUser) != 0, (flags & kPinDefaultAdmin) != 0};
-        require(m_applet.update_binary(0, sizeof state, state), m_applet);
+        require_ias(m_applet.update_binary(0, sizeof state, state), m_applet);
     });
 }

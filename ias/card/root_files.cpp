@@ -13,7 +13,7 @@ const s_ias_expected_file* find_expected_file(uint32_t key)
 uint16_t get_expected_file_id(uint32_t key)
 {
     const s_ias_expected_file* file = find_expected_file(key);
-    require(file != nullptr, kErrorNotFound);
+    require_ias(file != nullptr, kErrorNotFound);
     return file->get_id();
 }
 
@@ -28,7 +28,7 @@ uint16_t get_expected_file_id(const c_ias_file_info& entry)
 
 void select_master_file(c_ias_applet& applet)
 {
-    require(applet.select_file(get_expected_file_id(kLayoutMasterFile)), applet);
+    require_ias(applet.select_file(get_expected_file_id(kLayoutMasterFile)), applet);
 }
 
 uint16_t select_root_file(c_ias_applet& applet, uint32_t key)
@@ -37,8 +37,8 @@ uint16_t select_root_file(c_ias_applet& applet, uint32_t key)
     select_master_file(applet);
     c_ias_fcp fcp;
     uint16_t size = 0;
-    require(applet.select_file(id, &fcp), applet);
-    require(fcp.get_u16(kFcpSize, &size), kErrorNotFound);
+    require_ias(applet.select_file(id, &fcp), applet);
+    require_ias(fcp.get_u16(kFcpSize, &size), kErrorNotFound);
     return size;
 }
 
@@ -46,17 +46,17 @@ void select_sized_root_file(c_ias_applet& applet, uint32_t key)
 {
     const uint16_t id = get_expected_file_id(key);
     const uint8_t path[] = {static_cast<uint8_t>(id >> 8), static_cast<uint8_t>(id)};
-    require(applet.select_file_path(path, sizeof path), applet);
+    require_ias(applet.select_file_path(path, sizeof path), applet);
 }
 
 void read_root_file(c_ias_applet& applet, uint32_t key, CBuffer& content)
 {
     const uint16_t size = select_root_file(applet, key);
-    require(applet.read_binary(0, size, content), applet);
+    require_ias(applet.read_binary(0, size, content), applet);
 }
 
 void read_root_file(c_ias_applet& applet, uint32_t key, uint64_t length, CBuffer& content)
 {
     select_sized_root_file(applet, key);
-    require(applet.read_binary(0, length, content), applet);
+    require_ias(applet.read_binary(0, length, content), applet);
 }

@@ -14,7 +14,7 @@ CByteRun find_value(const c_tlv& tlv, const char* path)
 {
     CByteRun run = {nullptr, 0};
     run.data = tlv.find_value(path, &run.size);
-    require(run.data != nullptr, kNteNotFound);
+    require_ias(run.data != nullptr, kNteNotFound);
     return run;
 }
 
@@ -28,7 +28,7 @@ std::vector<uint8_t> get_bytes(const c_tlv& tlv, const char* path)
 uint32_t find_curve(const asn_ec_params* params)
 {
     const uint32_t curve = asn_ec_params_find_curve(params);
-    require(curve != kEcCurveNone && curve != kEcCurveBadInput, kNteBadKey);
+    require_ias(curve != kEcCurveNone && curve != kEcCurveBadInput, kNteBadKey);
     return curve;
 }
 
@@ -47,11 +47,12 @@ c_ias_cv_certificate::c_ias_cv_certificate(const void* data, uint64_t length)
 {
     uint64_t size = 0;
     m_element.set_data(data, length, 1);
-    require(m_element.find_item("7F21", &size) == m_element.get_data() && size == length && length > 0, kNteBadData);
+    require_ias(m_element.find_item("7F21", &size) == m_element.get_data() && size == length && length > 0,
+                kNteBadData);
     m_value = find_value(m_element, "7F21");
     m_signature = find_value(m_element, "7F21/5F37");
     m_body.data = m_element.find_item("7F21/7F4E", &m_body.size);
-    require(m_body.data != nullptr, kNteNotFound);
+    require_ias(m_body.data != nullptr, kNteNotFound);
 
     // All that follows is signed.
     const c_tlv body(m_body.data, m_body.size, 0);
@@ -65,12 +66,12 @@ c_ias_cv_certificate::c_ias_cv_certificate(const void* data, uint64_t length)
 
 void c_ias_cv_certificate::check_signature() const
 {
-    require(is_signed_by_root(m_body, m_signature), kNteBadSignature);
+    require_ias(is_signed_by_root(m_body, m_signature), kNteBadSignature);
 }
 
 void set_curve(CECC& key, uint32_t curve)
 {
-    require(key.SetParamString(ECC_P_CURVE_OID, asn_ec_curve_oid(curve)), kNteBadKey);
+    require_ias(key.SetParamString(ECC_P_CURVE_OID, asn_ec_curve_oid(curve)), kNteBadKey);
 }
 
 void load_private_key(CECC& key, CByteRun der)
@@ -79,8 +80,8 @@ void load_private_key(CECC& key, CByteRun der)
     CAsnReader all(tree.get());
     all.Take(0x02); // version
     CSecureBytes value;
-    require(asn_read_value(all.Take(0x04), asn_decode_octets, &value), kNteBadKey);
+    require_ias(asn_read_value(all.Take(0x04), asn_decode_octets, &value), kNteBadKey);
     const asn_ec_params_ptr params(asn_ec_params_from_node(asn_node_child(all.Take(0xA0))));
     set_curve(key, find_curve(params.get()));
-    require(key.SetAttribute(ECC_A_PRIVATE_VALUE, value.data(), value.size()) && key.CheckPrivateKey(), kNteBadKey);
+    require_ias(key.SetAttribute(ECC_A_PRIVATE_VALUE, value.data(), value.size()) && key.CheckPrivateKey(), kNteBadKey);
 }

@@ -89,4 +89,4 @@ private:
 };
 
 /// For a command that the caller can't go on without.
-inline void require(bool done, const c_ias_applet_transport& applet) { require(done, applet.get_last_error()); }
+inline void require_ias(bool done, const c_ias_applet_transport& applet) { require_ias(done, applet.get_last_error()); }

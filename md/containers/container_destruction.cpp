@@ -21,7 +21,7 @@ void RequireUserOrAdmin(c_ias_applet& applet)
     const bool adminKey = TellState("ROLE_ADMIN(KEY)", QueryAdminKey(applet));
     const bool admin = TellState("ROLE_ADMIN(PIN)", QueryRolePin(applet, ROLE_ADMIN));
     const bool user = TellState("ROLE_USER(PIN)", QueryRolePin(applet, ROLE_USER));
-    require(adminKey || admin || user, kScardSecurityViolation);
+    require_ias(adminKey || admin || user, kScardSecurityViolation);
 }
 
 /// Only a slot that takes imported keys can be emptied. Another keeps its key until the next one is generated.
@@ -29,20 +29,20 @@ void InvalidateKey(c_ias_applet& applet, CMDNotify& notify, uint8_t index, const
                    c_ias_applet_key&& key)
 {
     slot.Address(key);
-    require(notify.OnKeyDestroyBegin(0, index, slot.IsForSigning()), notify);
+    require_ias(notify.OnKeyDestroyBegin(0, index, slot.IsForSigning()), notify);
     RunAndTell(notify, &CMDNotify::OnKeyDestroyEnd,
-               [&] { require(!slot.Allows(kKeyMayBeImported) || applet.invalidate(key), applet); });
+               [&] { require_ias(!slot.Allows(kKeyMayBeImported) || applet.invalidate(key), applet); });
 }
 
 void DestroyWithCertificates(CMDWrapper& wrapper, uint8_t index)
 {
-    require(wrapper.DestroyContainer(index) || wrapper.GetLastError() == kScardFileNotFound, wrapper);
+    require_ias(wrapper.DestroyContainer(index) || wrapper.GetLastError() == kScardFileNotFound, wrapper);
     for (const bool exchange : {true, false}) {
         card_file_name certificate;
         CMDWrapper::ConstructCertificateFileName(index, exchange, certificate);
         (void)wrapper.DeleteFile(kMscpDirectory, certificate); // it has one of the two at most
     }
-    require(wrapper.CMapDestroyContainer(index), wrapper);
+    require_ias(wrapper.CMapDestroyContainer(index), wrapper);
 }
 
 /// An interrupted creation or destruction leaves a container that only the container map knows.
@@ -76,7 +76,7 @@ bool CMDWrapper::DestroyContainer(uint8_t index)
             InvalidateKey(Applet(), notify, index, *slot, c_ias_applet_key_rsa());
         else if (slot->IsEcc())
             InvalidateKey(Applet(), notify, index, *slot, c_ias_applet_key_ecc());
-        require(m_card->key_map_item_update(index, &slot->info, 0), *m_card);
+        require_ias(m_card->key_map_item_update(index, &slot->info, 0), *m_card);
         m_card->key_map_items_dump();
 
         card_file_name extension;
@@ -90,7 +90,7 @@ bool CMDWrapper::DestroyAllContainers()
 {
     LogEnter("CMDWrapper::DestroyAllContainers()\n");
     return Run(__func__, [&] {
-        require(m_card->key_map_items_read(), *m_card);
+        require_ias(m_card->key_map_items_read(), *m_card);
         int cursor = -1;
         while (const c_ias_key_info* record = m_card->get_key_info_list()->next(cursor)) {
             uint8_t index = 0;

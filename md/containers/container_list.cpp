@@ -54,7 +54,7 @@ void CopyCurveName(const c_ias_applet_key_ecc& key, char (&oid)[kCurveOidCapacit
 uint8_t ReadContainerKey(c_ias_card& card, uint8_t index, bool refresh, uint8_t family, c_ias_applet_key& key)
 {
     const md_key_slot slot = RequireContainerSlot(card, index, refresh);
-    require((slot.algorithm & family) != 0, kScardInvalidParameter);
+    require_ias((slot.algorithm & family) != 0, kScardInvalidParameter);
     slot.ReadPublicKey(*card.get_applet(), key);
     return slot.reference;
 }
@@ -64,16 +64,16 @@ uint8_t ReadContainerKey(c_ias_card& card, uint8_t index, bool refresh, uint8_t 
 bool CMDWrapper::GetContainersInfo(MD_CONTAINER_INFO* containers, uint64_t* count)
 {
     LogEnter("CMDWrapper::GetContainersInfo(%p,%p)\n", static_cast<void*>(containers), static_cast<void*>(count));
-    const auto checkArguments = [&] { require(count != nullptr, kScardInvalidParameter); };
+    const auto checkArguments = [&] { require_ias(count != nullptr, kScardInvalidParameter); };
     return Run(__func__, checkArguments, [&] {
         const c_ias_key_info_list& slots = ProvideKeySlots(*m_card);
         const uint32_t needed = slots.get_count();
         if (containers == nullptr || *count < needed) {
             *count = needed;
-            require(containers == nullptr, kScardInvalidParameter);
+            require_ias(containers == nullptr, kScardInvalidParameter);
             return;
         }
-        require(m_card->key_map_items_read(), *m_card);
+        require_ias(m_card->key_map_items_read(), *m_card);
         CBuffer content;
         ReadContainerMap(content);
         CMapRecordWrapper map(content.GetData(), content.GetLength());
@@ -85,7 +85,7 @@ bool CMDWrapper::GetContainersInfo(MD_CONTAINER_INFO* containers, uint64_t* coun
 bool CMDWrapper::GetContainerValue(uint8_t index, MD_RSA_PUBLIC_KEY* key)
 {
     LogEnter("CMDWrapper::GetContainerValue(%d,%p)\n", index, static_cast<void*>(key));
-    const auto checkArguments = [&] { require(key != nullptr, kScardInvalidParameter); };
+    const auto checkArguments = [&] { require_ias(key != nullptr, kScardInvalidParameter); };
     return Run(__func__, checkArguments, [&] {
         c_ias_applet_key_rsa onCard;
         key->keyReference = ReadContainerKey(*m_card, index, RefreshesKeyMap(), kKeyKindRsa, onCard);
@@ -97,7 +97,7 @@ bool CMDWrapper::GetContainerValue(uint8_t index, MD_RSA_PUBLIC_KEY* key)
 bool CMDWrapper::GetContainerValue(uint8_t index, MD_ECC_PUBLIC_KEY* key)
 {
     LogEnter("CMDWrapper::GetContainerValue(%d,%p)\n", index, static_cast<void*>(key));
-    const auto checkArguments = [&] { require(key != nullptr, kScardInvalidParameter); };
+    const auto checkArguments = [&] { require_ias(key != nullptr, kScardInvalidParameter); };
     return Run(__func__, checkArguments, [&] {
         c_ias_applet_key_ecc onCard;
         key->keyReference = ReadContainerKey(*m_card, index, RefreshesKeyMap(), kKeyKindEcc, onCard);
@@ -111,7 +111,7 @@ bool CMDWrapper::GetContainerValue(uint8_t index, MD_ECC_PUBLIC_KEY* key)
 bool CMDWrapper::GetContainerRole(uint8_t index, uint32_t* role, bool sign)
 {
     LogEnter("CMDWrapper::GetContainerRole(%d,%p,%s)\n", index, static_cast<void*>(role), TrueFalse(sign));
-    const auto checkArguments = [&] { require(role != nullptr, kScardInvalidParameter); };
+    const auto checkArguments = [&] { require_ias(role != nullptr, kScardInvalidParameter); };
     return Run(__func__, checkArguments, [&] {
         uint8_t state = kSignPinNone;
         const bool hasSignaturePin = m_card->sign_pin_state_read(&state) && state != kSignPinNone;

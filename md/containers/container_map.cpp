@@ -14,12 +14,12 @@ bool CMapRecordWrapper::Attach(void* records, uint64_t size)
     return true;
 }
 
-void CMapRecordWrapper::Validate() const { require(m_size > 0, kErrorNotFound); }
+void CMapRecordWrapper::Validate() const { require_ias(m_size > 0, kErrorNotFound); }
 
 container_map_record CMapRecordWrapper::Load(uint8_t index) const
 {
     Validate();
-    require(index < m_size / kMapRecordSize, kScardInvalidValue);
+    require_ias(index < m_size / kMapRecordSize, kScardInvalidValue);
     return LoadMapRecord(m_records, index);
 }
 
@@ -32,7 +32,7 @@ uint64_t CMapRecordWrapper::GetCount()
 bool CMapRecordWrapper::GetByIndex(uint8_t index, MD_CMAP_RECORD_INFO* info)
 {
     return Report(get_error_of([&] {
-        require(info != nullptr, kScardInvalidParameter);
+        require_ias(info != nullptr, kScardInvalidParameter);
         *info = {};
         info->record = Load(index);
         info->isValid = (info->record.flags & kContainerValid) != 0;
@@ -40,7 +40,7 @@ bool CMapRecordWrapper::GetByIndex(uint8_t index, MD_CMAP_RECORD_INFO* info)
 
         const uint16_t* name = info->record.name;
         const int units = static_cast<int>(std::find(name, name + kContainerNameUnits, 0) - name);
-        require(units == 0 || WideToUtf8(0, 0, name, units, info->name, sizeof info->name) > 0, kScardInvalidValue);
+        require_ias(units == 0 || WideToUtf8(0, 0, name, units, info->name, sizeof info->name) > 0, kScardInvalidValue);
     }));
 }
 
@@ -49,7 +49,7 @@ bool CMapRecordWrapper::ModifyByIndex(uint8_t index, const container_map_record*
     return Report(get_error_of([&] {
         container_map_record record = Load(index);
         const bool changed = ModifyRecord(&record, source, changes);
-        require(changed, GetLastError());
+        require_ias(changed, GetLastError());
         StoreMapRecord(m_records, index, record);
     }));
 }
@@ -58,8 +58,8 @@ bool CMapRecordWrapper::ModifyRecord(container_map_record* record, const contain
                                      unsigned long changes)
 {
     return Report(get_error_of([&] {
-        require(record != nullptr, kScardInvalidParameter);
+        require_ias(record != nullptr, kScardInvalidParameter);
         Validate();
-        require(ChangeMapRecord(*record, source, changes), kScardInvalidParameter);
+        require_ias(ChangeMapRecord(*record, source, changes), kScardInvalidParameter);
     }));
 }

@@ -16,7 +16,7 @@ void MakeRoomFor(uint8_t index, CBuffer& content)
     const uint64_t needed = (index + 1) * kMapRecordSize;
     if (content.GetLength() < needed) {
         const std::vector<uint8_t> zeros(needed - content.GetLength());
-        require(content.Append(zeros.data(), zeros.size()), kScardNoMemory);
+        require_ias(content.Append(zeros.data(), zeros.size()), kScardNoMemory);
     }
 }
 
@@ -35,19 +35,19 @@ void MakeRoomForExistingKeys(c_ias_card& card, CBuffer& content)
 void ChangeRecord(CBuffer& content, uint8_t index, const container_map_record* source, unsigned long changes)
 {
     CMapRecordWrapper map;
-    require(map.Attach(content.GetData(), content.GetLength()), kScardInvalidParameter);
+    require_ias(map.Attach(content.GetData(), content.GetLength()), kScardInvalidParameter);
     const bool changed = map.ModifyByIndex(index, source, changes);
-    require(changed, map.GetLastError());
+    require_ias(changed, map.GetLastError());
 }
 
 void EnterContainer(const MD_CONTAINER_INFO& container, CBuffer& content)
 {
-    require(content.GetLength() % kMapRecordSize == 0, kScardInvalidParameter);
+    require_ias(content.GetLength() % kMapRecordSize == 0, kScardInvalidParameter);
     MakeRoomFor(container.containerIndex, content);
 
     container_map_record source;
     const int nameLength = static_cast<int>(strnlen(container.name, sizeof container.name));
-    require(Utf8ToWide(0, 0, container.name, nameLength, source.name, kContainerNameUnits) > 0, kScardInvalidValue);
+    require_ias(Utf8ToWide(0, 0, container.name, nameLength, source.name, kContainerNameUnits) > 0, kScardInvalidValue);
     source.signatureKeyBits = source.exchangeKeyBits = static_cast<uint16_t>(container.keyBits);
     const unsigned long size = container.maySign && !container.mayDecipher ? CMAP_COPY_SIG_SIZE : CMAP_COPY_EXCH_SIZE;
     ChangeRecord(content, container.containerIndex, nullptr, CMAP_CLEAR_RECORD); // it may have been abandoned
@@ -59,30 +59,30 @@ void EnterContainer(const MD_CONTAINER_INFO& container, CBuffer& content)
 bool CMDWrapper::ReadContainerMap(CBuffer& content)
 {
     const bool exists = ReadFile(kMscpDirectory, kContainerMapFile, &content);
-    require(exists || m_lastError == kScardFileNotFound, *this);
+    require_ias(exists || m_lastError == kScardFileNotFound, *this);
     return exists;
 }
 
 void CMDWrapper::WriteContainerMap(const CBuffer& content)
 {
-    require(UpdateCacheFile(kCountersOfTheMap), *this);
-    require(WriteFile(kMscpDirectory, kContainerMapFile, content.GetData(), content.GetLength()), *this);
+    require_ias(UpdateCacheFile(kCountersOfTheMap), *this);
+    require_ias(WriteFile(kMscpDirectory, kContainerMapFile, content.GetData(), content.GetLength()), *this);
 }
 
 bool CMDWrapper::CMapCreateContainer(const MD_CONTAINER_INFO* container)
 {
     LogEnter("CMDWrapper::CMapCreateContainer(%p)\n", static_cast<const void*>(container));
-    const auto checkArguments = [&] { require(container != nullptr, kScardInvalidParameter); };
+    const auto checkArguments = [&] { require_ias(container != nullptr, kScardInvalidParameter); };
     return Run(__func__, checkArguments, [&] {
         CBuffer content;
         const bool exists = ExistFile(kMscpDirectory, kContainerMapFile) && ReadContainerMap(content);
         EnterContainer(*container, content);
         if (!exists) {
             MakeRoomForExistingKeys(*m_card, content);
-            require(UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), *this);
-            require(CreateFile(kMscpDirectory, kContainerMapFile, CByteRun{content.GetData(), content.GetLength()},
-                               MD_FILE_EVERYONE_READ_USER_WRITE),
-                    *this);
+            require_ias(UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), *this);
+            require_ias(CreateFile(kMscpDirectory, kContainerMapFile, CByteRun{content.GetData(), content.GetLength()},
+                                   MD_FILE_EVERYONE_READ_USER_WRITE),
+                        *this);
         }
         WriteContainerMap(content);
     });
@@ -95,8 +95,8 @@ bool CMDWrapper::CMapDestroyContainer(uint8_t index)
         CBuffer content;
         if (!ReadContainerMap(content)) {
             // A map that is still listed was lost while it grew, and the record with it.
-            require(ExistFile(kMscpDirectory, kContainerMapFile), *this);
-            require(UpdateCacheFile(kCountersOfTheMap), *this);
+            require_ias(ExistFile(kMscpDirectory, kContainerMapFile), *this);
+            require_ias(UpdateCacheFile(kCountersOfTheMap), *this);
             return;
         }
         ChangeRecord(content, index, nullptr, CMAP_CLEAR_RECORD);

@@ -24,8 +24,8 @@ void Encode(uint8_t tag, const void* content, uint64_t length, CBuffer& der)
 {
     const asn_node_ptr node(asn_node_new(0, 0, tag, content, length));
     const int size = asn_encode(node.get());
-    require(size > 0 && der.Alloc(size) != nullptr && asn_encode(node.get(), false, der.GetData()) == size,
-            kScardUnexpected);
+    require_ias(size > 0 && der.Alloc(size) != nullptr && asn_encode(node.get(), false, der.GetData()) == size,
+                kScardUnexpected);
 }
 
 } // namespace
@@ -34,7 +34,7 @@ bool CMDWrapper::ConstructEccPublicKey(const void* point, uint64_t length, CBuff
 {
     LogEnter("CMDWrapper::ConstructEccPublicKey(%p,0x%.8lx,%p)\n", point, length, static_cast<void*>(der));
     return Convert(__func__, [&] {
-        require(point != nullptr && length > 0 && der != nullptr, kScardInvalidParameter);
+        require_ias(point != nullptr && length > 0 && der != nullptr, kScardInvalidParameter);
         Encode(kOctetString, point, length, *der);
     });
 }
@@ -43,11 +43,11 @@ bool CMDWrapper::ParseEccPublicKey(const void* der, uint64_t length, CBuffer* po
 {
     LogEnter("CMDWrapper::ParseEccPublicKey(%p,0x%.8lx,%p)\n", der, length, static_cast<void*>(point));
     return Convert("ConstructEccPublicKey", [&] { // the log has one name for both directions
-        require(der != nullptr && length > 0 && point != nullptr, kScardInvalidParameter);
+        require_ias(der != nullptr && length > 0 && point != nullptr, kScardInvalidParameter);
         const asn_node_ptr node(asn_parse(der, length));
-        require(asn_node_is(node.get(), 0, 0, kOctetString) && node->length > 0 &&
-                    point->Set(node->content, node->length, true),
-                kScardUnexpected);
+        require_ias(asn_node_is(node.get(), 0, 0, kOctetString) && node->length > 0 &&
+                        point->Set(node->content, node->length, true),
+                    kScardUnexpected);
     });
 }
 
@@ -55,9 +55,9 @@ bool CMDWrapper::ConstructEccParam(const char* oid, CBuffer* der)
 {
     LogEnter("CMDWrapper::ConstructEccParam(%p,%p)\n", static_cast<const void*>(oid), static_cast<void*>(der));
     return Convert(__func__, [&] {
-        require(oid != nullptr && der != nullptr, kScardInvalidParameter);
+        require_ias(oid != nullptr && der != nullptr, kScardInvalidParameter);
         std::vector<uint8_t> content(EncodeBerOid(oid, strlen(oid), nullptr));
-        require(!content.empty(), kScardUnexpected);
+        require_ias(!content.empty(), kScardUnexpected);
         EncodeBerOid(oid, strlen(oid), content.data());
         Encode(kObjectIdentifier, content.data(), content.size(), *der);
     });

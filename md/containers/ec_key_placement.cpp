@@ -7,7 +7,7 @@ namespace {
 
 constexpr uint32_t kSmallestCurveBits = 224;
 
-void RequireAccepted(bool accepted) { require(accepted, kScardInvalidParameter); }
+void RequireAccepted(bool accepted) { require_ias(accepted, kScardInvalidParameter); }
 
 void LoadCurve(const MD_ECC_PARAMS& curve, c_ias_applet_key_ecc& key)
 {
@@ -85,8 +85,8 @@ bool CKeyPlacement::Generate(const MD_ECC_KEY_DATA& data)
     if (takesCurve) {
         RequireAccepted(CMDWrapper::IsComplete(&data.params));
         LoadCurve(data.params, key);
-        require(m_applet.put_data_update(key, true), m_applet);
+        require_ias(m_applet.put_data_update(key, true), m_applet);
     }
-    RunGeneration([&] { require(GenerateKeyPair(key), m_applet); });
+    RunGeneration([&] { require_ias(GenerateKeyPair(key), m_applet); });
     return takesCurve && IsRemapped(m_slot, data.params);
 }

@@ -39,12 +39,12 @@ std::optional<md_key_slot> FindFreeSlot(c_ias_card& card, const MD_CONTAINER_INF
 void ChooseSlot(c_ias_card& card, MD_CONTAINER_INFO& request)
 {
     const s_ias_key_kind kind = key_kind_by_bits(request.keyType, request.keyBits);
-    require(kind.algorithm != 0, kScardNoKeyContainer);
+    require_ias(kind.algorithm != 0, kScardNoKeyContainer);
     bool isRemapped = false;
     std::optional<md_key_slot> slot = FindFreeSlot(card, request, kind.algorithm, false);
     if (!slot) {
         slot = FindFreeSlot(card, request, largest_key_kind(kind.get_family()).algorithm, true);
-        require(slot.has_value(), kScardNoKeyContainer);
+        require_ias(slot.has_value(), kScardNoKeyContainer);
         isRemapped = slot->algorithm != kind.algorithm || (!request.mayGenerate && !request.mayImport);
     }
     slot->Describe(request);
@@ -65,7 +65,7 @@ uint8_t CMDWrapper::FindFreeContainerIndex()
     std::optional<uint8_t> abandoned;
     for (uint8_t index = 0; index < count; ++index) {
         uint8_t flags = 0;
-        require(m_card->key_map_item_find(index, nullptr, &flags, false), *m_card);
+        require_ias(m_card->key_map_item_find(index, nullptr, &flags, false), *m_card);
         if (flags & kKeyMapValid)
             continue;
         MD_CMAP_RECORD_INFO info;
@@ -74,7 +74,7 @@ uint8_t CMDWrapper::FindFreeContainerIndex()
         if (!abandoned && (info.record.signatureKeyBits != 0 || info.record.exchangeKeyBits != 0))
             abandoned = index;
     }
-    require(abandoned.has_value(), kScardNoKeyContainer);
+    require_ias(abandoned.has_value(), kScardNoKeyContainer);
     LogPrint(LOG_WARNING, "Container %d has a record, but no key.\n", *abandoned);
     return *abandoned;
 }
@@ -82,9 +82,9 @@ uint8_t CMDWrapper::FindFreeContainerIndex()
 bool CMDWrapper::GetFreeContainer(MD_CONTAINER_INFO* request)
 {
     LogEnter("CMDWrapper::GetFreeContainer(%p)\n", static_cast<void*>(request));
-    const auto checkArguments = [&] { require(request != nullptr, kScardInvalidParameter); };
+    const auto checkArguments = [&] { require_ias(request != nullptr, kScardInvalidParameter); };
     return Run(__func__, checkArguments, [&] {
-        require(m_card->key_map_items_read(), *m_card);
+        require_ias(m_card->key_map_items_read(), *m_card);
         ChooseSlot(*m_card, *request);
         request->containerIndex = FindFreeContainerIndex();
     });

@@ -19,7 +19,7 @@ void CheckKeyArguments(uint32_t operation, const void* key)
 md_key_slot RequireReadySlot(c_ias_card& card, uint8_t index, uint8_t keyReference, bool imports)
 {
     const c_ias_key_info* record = ProvideKeySlots(card).find_by_key_reference(keyReference);
-    require(record != nullptr, kScardNoKeyContainer);
+    require_ias(record != nullptr, kScardNoKeyContainer);
     const md_key_slot slot(*record);
     if (!slot.Allows(imports ? kKeyMayBeImported : kKeyMayBeGenerated))
         Refuse(kScardNoKeyContainer, "Container[%d] no ready to %s key.\n", index, imports ? "import" : "generate");
@@ -43,13 +43,13 @@ CKeyPlacement::~CKeyPlacement()
 
 void CKeyPlacement::RunImport(const std::function<bool()>& putKey)
 {
-    require(m_notify.OnKeyImportBegin(0, m_containerIndex, m_slot.IsForSigning()), m_notify);
-    RunAndTell(m_notify, &CMDNotify::OnKeyImportEnd, [&] { require(putKey(), m_applet); });
+    require_ias(m_notify.OnKeyImportBegin(0, m_containerIndex, m_slot.IsForSigning()), m_notify);
+    RunAndTell(m_notify, &CMDNotify::OnKeyImportEnd, [&] { require_ias(putKey(), m_applet); });
 }
 
 void CKeyPlacement::RunGeneration(const std::function<void()>& steps)
 {
-    require(m_notify.OnKeyGenerateBegin(0, m_containerIndex, m_slot.IsForSigning()), m_notify);
+    require_ias(m_notify.OnKeyGenerateBegin(0, m_containerIndex, m_slot.IsForSigning()), m_notify);
     RunAndTell(m_notify, &CMDNotify::OnKeyGenerateEnd, steps);
 }
 
@@ -57,7 +57,7 @@ void CKeyPlacement::RunGeneration(const std::function<void()>& steps)
 void CKeyPlacement::AuthenticateWithStaticKeys()
 {
     m_applet.get_sm_provider()->switch_off();
-    require(m_applet.mutual_authenticate(kIasUsualKeySet), m_applet);
+    require_ias(m_applet.mutual_authenticate(kIasUsualKeySet), m_applet);
 }
 
 bool CKeyPlacement::GenerateKeyPair(const c_ias_applet_key& key)
@@ -73,7 +73,7 @@ bool CKeyPlacement::GenerateKeyPair(const c_ias_applet_key& key)
     if (!m_applet.generate_key_pair(key))
         return false;
     if (recordsOrigin) {
-        require(m_wrapper.KOV_Finalize(m_originSession.get(), m_origin), m_wrapper);
+        require_ias(m_wrapper.KOV_Finalize(m_originSession.get(), m_origin), m_wrapper);
         AuthenticateWithStaticKeys();
     }
     return true;
@@ -97,7 +97,7 @@ bool CMDWrapper::FillContainer(uint8_t index, uint32_t operation, const KeyData*
         CKeyPlacement placement(*this, Applet(), notify, index, slot, origin, originVersion);
         const bool isRemapped = imports ? placement.Import(*key) : placement.Generate(*key);
         const uint8_t flags = GetMapFlags(slot, key->isSignatureContainer, isRemapped);
-        require(m_card->key_map_item_update(index, &slot.info, flags), *m_card);
+        require_ias(m_card->key_map_item_update(index, &slot.info, flags), *m_card);
     });
 }
 

@@ -14,7 +14,7 @@ uint64_t ReadPublicLength(const md_key_slot& slot, c_ias_applet& applet, c_ias_a
     const uint8_t* data = nullptr;
     uint64_t length = 0;
     slot.ReadPublicKey(applet, key);
-    require(key.get_bytes(value, &data, &length), kErrorNotFound);
+    require_ias(key.get_bytes(value, &data, &length), kErrorNotFound);
     return length;
 }
 
@@ -22,9 +22,9 @@ uint64_t ReadPublicLength(const md_key_slot& slot, c_ias_applet& applet, c_ias_a
 
 md_key_slot::md_key_slot(const c_ias_key_info& record, uint8_t flags) : info(record), mapFlags(flags)
 {
-    require(info.get_byte(kKeyReference, &reference) && info.get_byte(kKeyAlgorithm, &algorithm) &&
-                info.get_byte(kKeyUsage, &usage),
-            kErrorNotFound);
+    require_ias(info.get_byte(kKeyReference, &reference) && info.get_byte(kKeyAlgorithm, &algorithm) &&
+                    info.get_byte(kKeyUsage, &usage),
+                kErrorNotFound);
 }
 
 void md_key_slot::Describe(MD_CONTAINER_INFO& container) const
@@ -38,14 +38,14 @@ void md_key_slot::Describe(MD_CONTAINER_INFO& container) const
 
 void md_key_slot::Address(c_ias_applet_key& key) const
 {
-    require(key.set_byte(kObjectReference, reference) && key.set_int(kKeyPurpose, kPurposeSignatureKey),
-            kErrorNotEnoughMemory);
+    require_ias(key.set_byte(kObjectReference, reference) && key.set_int(kKeyPurpose, kPurposeSignatureKey),
+                kErrorNotEnoughMemory);
 }
 
 void md_key_slot::ReadPublicKey(c_ias_applet& applet, c_ias_applet_key& key) const
 {
     Address(key);
-    require(applet.get_data(key), applet);
+    require_ias(applet.get_data(key), applet);
 }
 
 s_ias_key_kind md_key_slot::ReadKeyKind(c_ias_applet& applet, uint8_t containerIndex) const
@@ -69,14 +69,14 @@ unsigned long md_key_slot::ReadGuardingRole(c_ias_card& card, e_ias_key_attribut
     if (!info.get_byte(environmentAttribute, &number) || number == kNoEnvironment)
         return ROLE_USER;
     c_ias_applet_env environment;
-    require(card.env_read(number, environment), card);
+    require_ias(card.env_read(number, environment), card);
     uint8_t pin = 0;
     return c_ias_card::get_pin_reference(environment, &pin) ? GetPinRole(pin) : ROLE_USER;
 }
 
 const c_ias_key_info_list& ProvideKeySlots(c_ias_card& card)
 {
-    require(card.get_key_info_list()->get_version() != 0 || card.key_items_read(), card);
+    require_ias(card.get_key_info_list()->get_version() != 0 || card.key_items_read(), card);
     return *card.get_key_info_list();
 }
 
@@ -96,6 +96,6 @@ std::optional<md_key_slot> FindContainerSlot(c_ias_card& card, uint8_t index, bo
 md_key_slot RequireContainerSlot(c_ias_card& card, uint8_t index, bool refresh)
 {
     const std::optional<md_key_slot> slot = FindContainerSlot(card, index, refresh);
-    require(slot.has_value(), kScardNoKeyContainer);
+    require_ias(slot.has_value(), kScardNoKeyContainer);
     return *slot;
 }

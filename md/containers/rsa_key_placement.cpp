@@ -35,12 +35,12 @@ void LoadCheckedKey(const MD_RSA_KEY_DATA& data, c_ias_applet_key_rsa& key)
     CRSA check;
     for (const auto& component : kComponents) {
         const CByteRun& value = data.*component.member;
-        require(check.SetAttribute(component.inSoftware, value.data, value.size) &&
-                    key.set_bytes(component.onCard, value.data, value.size),
-                kScardInvalidParameter);
+        require_ias(check.SetAttribute(component.inSoftware, value.data, value.size) &&
+                        key.set_bytes(component.onCard, value.data, value.size),
+                    kScardInvalidParameter);
     }
-    require(check.SetAttribute(RSA_A_PRIVATE_EXPONENT, data.privateExponent.data, data.privateExponent.size),
-            kScardInvalidParameter);
+    require_ias(check.SetAttribute(RSA_A_PRIVATE_EXPONENT, data.privateExponent.data, data.privateExponent.size),
+                kScardInvalidParameter);
     if (!check.CheckPrivateKey())
         Refuse(kScardInvalidParameter, "Invalid RSA key components.\n");
 }
@@ -63,16 +63,17 @@ bool CKeyPlacement::Import(const MD_RSA_KEY_DATA& data)
 
 bool CKeyPlacement::Generate(const MD_RSA_KEY_DATA& data)
 {
-    require(data.keyBits <= std::numeric_limits<uint16_t>::max(), kScardInvalidParameter);
+    require_ias(data.keyBits <= std::numeric_limits<uint16_t>::max(), kScardInvalidParameter);
     c_ias_applet_key_rsa key;
     m_slot.Address(key);
-    require(key.set_bytes(kRsaPublicExponent, kPublicExponent, sizeof kPublicExponent), kErrorNotEnoughMemory);
+    require_ias(key.set_bytes(kRsaPublicExponent, kPublicExponent, sizeof kPublicExponent), kErrorNotEnoughMemory);
     RunGeneration([&] {
         if (m_slot.Allows(kKeyMayBeImported)) // other slots have one size for ever
-            require(m_applet.resize(key, static_cast<uint16_t>(data.keyBits)), m_applet);
+            require_ias(m_applet.resize(key, static_cast<uint16_t>(data.keyBits)), m_applet);
         if (GenerateKeyPair(key))
             return;
-        require(m_applet.get_last_sw() != kStatusConditionsNotSatisfied || !IsLongKey(data.keyBits), kScardUnexpected);
+        require_ias(m_applet.get_last_sw() != kStatusConditionsNotSatisfied || !IsLongKey(data.keyBits),
+                    kScardUnexpected);
         throw c_ias_exception(m_applet.get_last_error());
     });
     return IsRemapped(m_slot, data);

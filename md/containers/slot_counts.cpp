@@ -46,7 +46,7 @@ bool CMDWrapper::GetKeyInfo(const char* algorithm, uint64_t* minimum, uint64_t* 
     LogEnter("CMDWrapper::GetKeyInfo(%s,%p,%p)\n", OrNull(algorithm), static_cast<void*>(minimum),
              static_cast<void*>(maximum));
     return RunWithoutCard(__func__, [&] {
-        require(m_card != nullptr, kScardInvalidParameter);
+        require_ias(m_card != nullptr, kScardInvalidParameter);
         const key_algorithm& wanted = RequireAlgorithm(algorithm);
         const c_ias_key_info_list& slots = *m_card->get_key_info_list();
         if (slots.get_version() == 0) // the slots never change: only the first question goes to the card
@@ -73,8 +73,8 @@ bool CMDWrapper::GetKeyInfo(unsigned long kind, uint64_t* total, uint64_t* free,
              TrueFalse(refresh));
     slot_count count;
     const bool done = Run(__func__, [&] {
-        require(!refresh || m_card->key_map_items_read(), *m_card);
-        require(m_card->key_items_info(key_kind_by_number(kind).algorithm, &count.total, &count.free), *m_card);
+        require_ias(!refresh || m_card->key_map_items_read(), *m_card);
+        require_ias(m_card->key_items_info(key_kind_by_number(kind).algorithm, &count.total, &count.free), *m_card);
     });
     count.TellTo(total, free);
     return done;

@@ -107,15 +107,15 @@ bool IsKnownFileAccess(unsigned long access) { return FindFileAccess(access) != 
 void RequireFileCreator(c_ias_applet& applet, unsigned long access)
 {
     const file_access* row = FindFileAccess(access);
-    require(row != nullptr, kScardInvalidParameter);
-    require(access == MD_FILE_EVERYONE_READ_USER_WRITE ? IsAnybodyAuthenticated(applet)
-                                                       : IsOwnerAuthenticated(applet, row->owner),
-            kScardSecurityViolation);
+    require_ias(row != nullptr, kScardInvalidParameter);
+    require_ias(access == MD_FILE_EVERYONE_READ_USER_WRITE ? IsAnybodyAuthenticated(applet)
+                                                           : IsOwnerAuthenticated(applet, row->owner),
+                kScardSecurityViolation);
 }
 
 void SetAccessRules(c_ias_fcp& fcp, const c_ias_amb& rules)
 {
     CBuffer encoded;
-    require(rules.encode(encoded), kErrorInvalidData);
-    require(fcp.set_bytes(kFcpAccessRules, encoded.GetData(), encoded.GetLength()), kErrorNotEnoughMemory);
+    require_ias(rules.encode(encoded), kErrorInvalidData);
+    require_ias(fcp.set_bytes(kFcpAccessRules, encoded.GetData(), encoded.GetLength()), kErrorNotEnoughMemory);
 }

@@ -19,7 +19,7 @@ bool CMDWrapper::ReadCacheFile(unsigned long counters, card_cache_record* record
     };
     return Run(__func__, [&] {
         card_cache_record onCard;
-        require(ReadFile(kRootDirectory, kCacheFile, &onCard, sizeof onCard), *this);
+        require_ias(ReadFile(kRootDirectory, kCacheFile, &onCard, sizeof onCard), *this);
         if (record == nullptr)
             return;
         compare(record->pinFreshness, onCard.pinFreshness, MD_OPERATION_CHANGE_CACHE_PIN,
@@ -36,8 +36,8 @@ bool CMDWrapper::UpdateCacheFile(unsigned long counters)
     LogEnter("CMDWrapper::UpdateCacheFile(0x%.8lx)\n", counters);
     return Run(__func__, [&] {
         card_cache_record record;
-        require(ReadFile(kRootDirectory, kCacheFile, &record, sizeof record), *this);
+        require_ias(ReadFile(kRootDirectory, kCacheFile, &record, sizeof record), *this);
         RaiseCacheCounters(&record, counters);
-        require(WriteFile(kRootDirectory, kCacheFile, &record, sizeof record), *this);
+        require_ias(WriteFile(kRootDirectory, kCacheFile, &record, sizeof record), *this);
     });
 }

@@ -44,7 +44,7 @@ struct card_item
 card_item RequireItem(const c_ias_data& object, uint32_t id, uint64_t minLength, unsigned long error)
 {
     card_item item;
-    require(object.get_item(id, &item.data, &item.length) && item.length >= minLength, error);
+    require_ias(object.get_item(id, &item.data, &item.length) && item.length >= minLength, error);
     return item;
 }
 
@@ -62,7 +62,7 @@ void NamePlatform(const c_ias_data_cplc& cplc, CBuffer& name)
     const uint16_t date = RequireNumber(cplc, kCplcReleaseDate, kScardUnexpected);
     for (const auto& platform : kPlatforms)
         if (platform.level == level && (platform.date == kAnyDate || platform.date == date)) {
-            require(name.Append(platform.name.data(), platform.name.size()), kScardNoMemory);
+            require_ias(name.Append(platform.name.data(), platform.name.size()), kScardNoMemory);
             return;
         }
 }
@@ -93,11 +93,11 @@ bool CMDWrapper::GetCardCPLCData(CBuffer* cplc, CBuffer* platform)
     LogEnter("CMDWrapper::GetCardCPLCData(%p,%p)\n", static_cast<void*>(cplc), static_cast<void*>(platform));
     return Run(__func__, [&] {
         c_ias_data_cplc data;
-        require(Applet().get_data(data), Applet());
+        require_ias(Applet().get_data(data), Applet());
         const card_item all = RequireItem(data, kCplcAll, 1, kScardUnexpected);
         LogPrint(LOG_DATA, "CPLC :\n");
         LogDump(LOG_DATA, all.data, all.length);
-        require(cplc == nullptr || cplc->Set(all.data, all.length, true), kScardNoMemory);
+        require_ias(cplc == nullptr || cplc->Set(all.data, all.length, true), kScardNoMemory);
         if (platform != nullptr)
             NamePlatform(data, *platform);
     });
@@ -106,15 +106,15 @@ bool CMDWrapper::GetCardCPLCData(CBuffer* cplc, CBuffer* platform)
 bool CMDWrapper::GetCardSerialNumber(CBuffer* serial)
 {
     LogEnter("CMDWrapper::GetCardSerialNumber(%p)\n", static_cast<void*>(serial));
-    const auto checkArguments = [&] { require(serial != nullptr, kScardInvalidParameter); };
+    const auto checkArguments = [&] { require_ias(serial != nullptr, kScardInvalidParameter); };
     return Run(__func__, checkArguments, [&] {
         CBuffer id;
-        require(ReadFile(kRootDirectory, kCardIdFile, &id), *this);
+        require_ias(ReadFile(kRootDirectory, kCardIdFile, &id), *this);
         const uint8_t* bytes = id.GetData();
         const uint64_t offset = id.GetLength() > 1 && bytes[0] == kSerialOffsetMark ? bytes[1] : kUsualSerialOffset;
-        require(offset < id.GetLength(), kScardUnexpected);
+        require_ias(offset < id.GetLength(), kScardUnexpected);
         const std::string text = ToHexText(bytes + offset, id.GetLength() - offset);
-        require(serial->Set(text.c_str(), text.size() + 1, true), kScardNoMemory);
+        require_ias(serial->Set(text.c_str(), text.size() + 1, true), kScardNoMemory);
     });
 }
 
@@ -123,7 +123,7 @@ bool CMDWrapper::GetAppletInfo(CBuffer* label, CBuffer* version)
     LogEnter("CMDWrapper::GetAppletInfo(%p,%p)\n", static_cast<void*>(label), static_cast<void*>(version));
     return Run(__func__, [&] {
         c_ias_data_sw_version data;
-        require(Applet().get_data(data), Applet());
+        require_ias(Applet().get_data(data), Applet());
         CopyAppletItem(data, kAppletLabel, "Applet Label", label);
         CopyAppletItem(data, kAppletVersion, "Applet version", version);
     });
@@ -135,9 +135,9 @@ bool CMDWrapper::GetAppletVersion(uint8_t* major, uint8_t* minor, uint8_t* build
         LogEnter("CMDWrapper::GetAppletVersion(%p,%p,%p)\n", static_cast<void*>(major), static_cast<void*>(minor),
                  static_cast<void*>(build));
     return RunQuietly(__func__, log, [&] {
-        require(major != nullptr && minor != nullptr && build != nullptr, kScardInvalidParameter);
+        require_ias(major != nullptr && minor != nullptr && build != nullptr, kScardInvalidParameter);
         c_ias_data_sw_version data;
-        require(Applet().get_data(data, log), Applet());
+        require_ias(Applet().get_data(data, log), Applet());
         const card_item text = RequireItem(data, kAppletVersion, kMinorPosition + 1, kErrorNotFound);
         const auto digitAt = [&](size_t position) {
             return static_cast<uint8_t>(position < text.length ? text.data[position] - '0' : 0);
@@ -154,9 +154,9 @@ bool CMDWrapper::GetFreeMemory(uint64_t* bytes, bool log)
     if (log)
         LogEnter("CMDWrapper::GetFreeMemory(%p)\n", static_cast<void*>(bytes));
     return RunQuietly(__func__, log, [&] {
-        require(bytes != nullptr, kScardInvalidParameter);
+        require_ias(bytes != nullptr, kScardInvalidParameter);
         c_ias_data_eeprom_info data;
-        require(Applet().get_data(data, log), Applet());
+        require_ias(Applet().get_data(data, log), Applet());
         *bytes = RequireNumber(data, kEepromFree, kErrorNotFound);
     });
 }

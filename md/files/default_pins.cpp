@@ -30,7 +30,7 @@ bool CMDWrapper::UsesDefaultPins() const
 bool CMDWrapper::CardPinDefaultIsSupported()
 {
     LogEnter("CMDWrapper::CardPinDefaultIsSupported()\n");
-    m_lastError = get_error_of([&] { require(UsesDefaultPins(), kScardUnexpected); }); // an answer: no error line
+    m_lastError = get_error_of([&] { require_ias(UsesDefaultPins(), kScardUnexpected); }); // an answer: no error line
     return Leave(__func__, m_lastError == 0);
 }
 
@@ -38,10 +38,10 @@ bool CMDWrapper::CardPinDefaultConstruct(unsigned long role, uint8_t (&block)[kI
 {
     LogEnter("CMDWrapper::CardPinDefaultConstruct(0x%.8lx,%p)\n", role, static_cast<void*>(block));
     return RunWithoutCard(__func__, [&] {
-        require(m_card != nullptr, kScardInvalidParameter);
-        require(UsesDefaultPins() && GetDefaultFlag(role) != 0 &&
-                    m_card->pin_default_construct(static_cast<int>(role), block),
-                kScardUnexpected);
+        require_ias(m_card != nullptr, kScardInvalidParameter);
+        require_ias(UsesDefaultPins() && GetDefaultFlag(role) != 0 &&
+                        m_card->pin_default_construct(static_cast<int>(role), block),
+                    kScardUnexpected);
     });
 }
 
@@ -51,7 +51,7 @@ bool CMDWrapper::CardPinDefaultVerify(unsigned long role)
     return Run(__func__, [&] {
         uint8_t block[kIasPinBlock];
         const CScopedWipe wipe(block);
-        require(CardPinDefaultConstruct(role, block), *this);
+        require_ias(CardPinDefaultConstruct(role, block), *this);
         RestoreSecureChannel();
         RequirePinAccepted(Applet().pin_verify(GetPinReference(role), block, sizeof block), nullptr);
     });
@@ -62,9 +62,9 @@ bool CMDWrapper::CardPinDefaultStateSet(unsigned long role, bool changed)
     LogEnter("CMDWrapper::CardPinDefaultStateSet(0x%.8lx,%s)\n", role, TrueFalse(changed));
     return Run(__func__, [&] {
         uint64_t state = 0;
-        require(UsesDefaultPins() && m_card->pin_default_state_read(&state), kScardUnexpected);
+        require_ias(UsesDefaultPins() && m_card->pin_default_state_read(&state), kScardUnexpected);
         const uint64_t flag = GetDefaultFlag(role);
-        require(m_card->pin_default_state_write(changed ? state & ~flag : state | flag), kScardUnexpected);
+        require_ias(m_card->pin_default_state_write(changed ? state & ~flag : state | flag), kScardUnexpected);
     });
 }
 
@@ -74,10 +74,10 @@ bool CMDWrapper::CardPinDefaultStateGet(unsigned long* roles)
     if (roles != nullptr)
         *roles = 0;
     return RunWithoutCard(__func__, [&] {
-        require(m_card != nullptr, kScardInvalidParameter);
+        require_ias(m_card != nullptr, kScardInvalidParameter);
         uint64_t state = 0;
         if (UsesDefaultPins())
-            OnCard([&] { require(m_card->pin_default_state_read(&state), kScardUnexpected); });
+            OnCard([&] { require_ias(m_card->pin_default_state_read(&state), kScardUnexpected); });
         for (const auto& pin : kDefaultPins)
             if (roles != nullptr && (state & pin.flag) != 0)
                 *roles |= 1ul << pin.role;

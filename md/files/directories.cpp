@@ -24,7 +24,7 @@ void ListIfUnlisted(CMDFileSystem& files, const char* name)
     if (files.List().find(name) != nullptr)
         return;
     files.SelectMasterFile();
-    require(files.Add({files.RequireDirectoryId(name), kNoFileId, name}), kScardUnexpected);
+    require_ias(files.Add({files.RequireDirectoryId(name), kNoFileId, name}), kScardUnexpected);
     files.Commit();
 }
 
@@ -40,7 +40,7 @@ void RequireUnusedName(CMDFileSystem& files, const char* name)
     files.SelectMasterFile();
     if (const c_ias_file_info* entry = files.List().find_by_name(name)) {
         LogPrint(LOG_WARNING, "Directory [%s] name is not unique in file list.\n", name);
-        require(!ExistsOnCard(files, *entry), kErrorFileExists);
+        require_ias(!ExistsOnCard(files, *entry), kErrorFileExists);
         files.Remove(entry);
         files.SelectMasterFile();
     }
@@ -67,10 +67,10 @@ void AppendFileNames(const c_ias_file_info_list& list, uint16_t directoryId, CBu
         const char* name = file->get_name();
         if (name[0] == 0) // one of the card's own
             continue;
-        require(names.Append(name, strlen(name) + 1), kErrorNotEnoughMemory);
+        require_ias(names.Append(name, strlen(name) + 1), kErrorNotEnoughMemory);
         LogPrint(LOG_INFO, "   File(0x%.4x) -> '%s'.\n", file->get_file_id(), name);
     }
-    require(!hasFiles || names.AppendByte(0), kErrorNotEnoughMemory);
+    require_ias(!hasFiles || names.AppendByte(0), kErrorNotEnoughMemory);
 }
 
 } // namespace
@@ -80,7 +80,7 @@ bool CMDWrapper::CreateDirectory(const char* name, unsigned long role)
     LogEnter("CMDWrapper::CreateDirectory(%s,0x%.8lx)\n", OrNull(name), role);
     md_file_path path;
     const auto checkArguments = [&] {
-        require(role == MD_DIRECTORY_USER || role == MD_DIRECTORY_ADMIN, kScardInvalidParameter);
+        require_ias(role == MD_DIRECTORY_USER || role == MD_DIRECTORY_ADMIN, kScardInvalidParameter);
         path = md_file_path::OfDirectory(name);
     };
     return Run(__func__, checkArguments, [&] {
@@ -90,14 +90,14 @@ bool CMDWrapper::CreateDirectory(const char* name, unsigned long role)
 
         c_ias_amb_df rules;
         c_ias_fcp_df fcp;
-        require(BuildDirectoryAccess(*m_card, role, rules), kScardUnexpected);
+        require_ias(BuildDirectoryAccess(*m_card, role, rules), kScardUnexpected);
         SetAccessRules(fcp, rules);
-        require(fcp.set_byte(kFcpDescriptor, kDescriptorDirectory) &&
-                    fcp.set_bytes(kFcpName, path.directory, c_ias_file_info::kMaxName),
-                kScardUnexpected);
+        require_ias(fcp.set_byte(kFcpDescriptor, kDescriptorDirectory) &&
+                        fcp.set_bytes(kFcpName, path.directory, c_ias_file_info::kMaxName),
+                    kScardUnexpected);
         const uint16_t id = files.CreateWithFreeId(fcp, wantedId);
 
-        require(files.Add({id, kNoFileId, path.directory}), kScardUnexpected);
+        require_ias(files.Add({id, kNoFileId, path.directory}), kScardUnexpected);
         files.Commit();
     });
 }
@@ -113,8 +113,8 @@ bool CMDWrapper::DeleteDirectory(const char* name)
         files.SelectMasterFile();
         if (!files.TrySelectDirectory(path.directory))
             Refuse(kScardDirNotFound, "Directory [%s] not exist\n", path.directory);
-        require(files.List().count_files(path.directory) == 0, kErrorDirNotEmpty);
-        require(Applet().delete_file(0), Applet());
+        require_ias(files.List().count_files(path.directory) == 0, kErrorDirNotEmpty);
+        require_ias(Applet().delete_file(0), Applet());
         if (entry != nullptr)
             files.Remove(entry);
         files.Commit();
@@ -127,7 +127,7 @@ bool CMDWrapper::ExistDirectory(const char* name)
     md_file_path path;
     const auto checkArguments = [&] { path = md_file_path::OfDirectory(name); };
     return Run(__func__, checkArguments,
-               [&] { require(OpenFileSystem().FindDirectory(path.directory) != nullptr, kScardDirNotFound); });
+               [&] { require_ias(OpenFileSystem().FindDirectory(path.directory) != nullptr, kScardDirNotFound); });
 }
 
 bool CMDWrapper::EnumFiles(const char* directory, CBuffer* names)

@@ -54,7 +54,7 @@ CByteRun PrepareForStoring(const md_file_path& path, CByteRun content, c_zlib_pa
     if (!path.IsCompressed())
         return content;
     LogPrint(LOG_INFO, "File (%s) must be compressed!\n", path.file);
-    require(pack.compress(content.data, content.size), kScardUnexpected);
+    require_ias(pack.compress(content.data, content.size), kScardUnexpected);
     return {pack.get_data(), pack.get_size()};
 }
 
@@ -67,7 +67,7 @@ CByteRun PrepareForWriting(const md_file_path& path, CByteRun content, c_zlib_pa
         LogPrint(LOG_DATA, "Compressed file (%s) :\n", path.file);
         LogBytes(path, stored.data, stored.size);
     }
-    require(stored.size <= kMaxCardFileSize, kScardWriteTooMany); // random bytes grow in compression
+    require_ias(stored.size <= kMaxCardFileSize, kScardWriteTooMany); // random bytes grow in compression
     return stored;
 }
 
@@ -88,7 +88,7 @@ bool WriteAtOnce(c_ias_applet& applet, CByteRun content)
     }
     if (end - begin > kIasPiece)
         return false;
-    require(applet.update_binary(static_cast<uint32_t>(begin), end - begin, bytes + begin), applet);
+    require_ias(applet.update_binary(static_cast<uint32_t>(begin), end - begin, bytes + begin), applet);
     return true;
 }
 
@@ -99,22 +99,22 @@ void MoveToNewFile(CMDFileSystem& files, const md_file_path& path, uint16_t id, 
     c_ias_applet& applet = files.Applet();
     const c_ias_file_info old = files.RequireFile(path);
     files.SelectDirectory(old.get_directory_id());
-    require(fcp.set_u16(kFcpSize, static_cast<uint16_t>(content.size)), kErrorNotEnoughMemory);
+    require_ias(fcp.set_u16(kFcpSize, static_cast<uint16_t>(content.size)), kErrorNotEnoughMemory);
     const uint16_t newId = files.CreateWithFreeId(fcp, id);
     bool isOldListed = true;
     const unsigned long error = get_error_of([&] {
-        require(applet.update_binary(0, content.size, content.data), applet);
+        require_ias(applet.update_binary(0, content.size, content.data), applet);
         files.ChangeId(files.RequireFile(path), newId);
         isOldListed = false;
         files.Commit();
     });
     // After any other failure of the last step nobody knows which of the two is listed.
-    require(error == 0 || isOldListed || error == kScardWriteTooMany, error);
+    require_ias(error == 0 || isOldListed || error == kScardWriteTooMany, error);
     const uint16_t unlistedId = error == 0 ? old.get_file_id() : newId;
     if (get_error_of([&] { files.SelectDirectory(old.get_directory_id()); }) != 0 || !applet.delete_file(unlistedId))
         LogPrint(LOG_WARNING, "File[0x%.4x] is not listed and can't be deleted (0x%.8lx).\n", unlistedId,
                  applet.get_last_error());
-    require(error == 0, error);
+    require_ias(error == 0, error);
 }
 
 /// A file that takes several commands to write, or that must change its size, could be lost on the way. So its name
@@ -128,7 +128,7 @@ bool ReplaceFile(CMDFileSystem& files, const md_file_path& path, c_ias_fcp& fcp,
     const unsigned long error = get_error_of([&] { MoveToNewFile(files, path, id, fcp, content); });
     if (error == kScardWriteTooMany)
         return false;
-    require(error == 0, error);
+    require_ias(error == 0, error);
     if (makesWay && get_error_of([&] { MoveToNewFile(files, path, deliveredId, fcp, content); }) != 0)
         LogPrint(LOG_WARNING, "File (%s) has not got its id 0x%.4x back.\n", path.file, deliveredId);
     return true;
@@ -138,10 +138,10 @@ bool ReplaceFile(CMDFileSystem& files, const md_file_path& path, c_ias_fcp& fcp,
 void Recreate(const CMDFileSystem& files, const c_ias_file_info& file, c_ias_fcp& fcp, uint16_t size)
 {
     c_ias_applet& applet = files.Applet();
-    require(fcp.set_u16(kFcpSize, size), kErrorNotEnoughMemory);
-    require(applet.delete_file(0), applet);
+    require_ias(fcp.set_u16(kFcpSize, size), kErrorNotEnoughMemory);
+    require_ias(applet.delete_file(0), applet);
     files.SelectDirectory(file.get_directory_id());
-    require(applet.create_file(fcp), applet);
+    require_ias(applet.create_file(fcp), applet);
     LogCreatedSize(size, files.SelectFile(file, fcp));
 }
 
@@ -150,9 +150,9 @@ void RequireRoom(CMDWrapper& wrapper, uint64_t growth)
 {
     uint64_t free = 0;
     if (wrapper.GetFreeMemory(&free, false))
-        require(growth <= free, kScardWriteTooMany);
+        require_ias(growth <= free, kScardWriteTooMany);
     else
-        require(wrapper.GetLastError() != kScardCommError, wrapper);
+        require_ias(wrapper.GetLastError() != kScardCommError, wrapper);
 }
 
 } // namespace
@@ -167,7 +167,7 @@ bool CMDWrapper::ReadWholeFile(const char* name, const char* directory, const ch
     md_file_path path;
     const auto checkArguments = [&] { path = md_file_path::OfFile(directory, file); };
     const auto readSelected = [&](uint16_t size) {
-        require(Applet().read_binary(0, size, out), Applet());
+        require_ias(Applet().read_binary(0, size, out), Applet());
         if (decompress && path.IsCompressed())
             Decompress(path, out);
         else
@@ -187,7 +187,7 @@ bool CMDWrapper::ReadWholeFile(const char* name, const char* directory, const ch
             out.Clear();
         if (isCertificate)
             notify.OnFileReadEnd(out.GetData(), out.GetLength(), error);
-        require(error == 0, error);
+        require_ias(error == 0, error);
     });
 }
 
@@ -204,11 +204,11 @@ bool CMDWrapper::ReadStoredFile(const char* directory, const char* file, CBuffer
 bool CMDWrapper::ReadFile(const char* directory, const char* file, void* bytes, uint64_t length)
 {
     LogEnter("CMDWrapper::ReadFile(%s,%s,%p,0x%.8lx)\n", OrNull(directory), OrNull(file), bytes, length);
-    const auto checkArguments = [&] { require(bytes != nullptr && length > 0, kScardInvalidParameter); };
+    const auto checkArguments = [&] { require_ias(bytes != nullptr && length > 0, kScardInvalidParameter); };
     return Run(__func__, checkArguments, [&] {
         CBuffer content;
-        require(ReadFile(directory, file, &content), *this);
-        require(content.GetLength() >= length, kScardUnexpected);
+        require_ias(ReadFile(directory, file, &content), *this);
+        require_ias(content.GetLength() >= length, kScardUnexpected);
         memcpy(bytes, content.GetData(), length);
     });
 }
@@ -219,8 +219,8 @@ bool CMDWrapper::CreateFile(const char* directory, const char* file, CByteRun co
     md_file_path path;
     const auto checkArguments = [&] {
         path = md_file_path::OfFile(directory, file);
-        require(IsKnownFileAccess(access) && content.data != nullptr && content.size > 0, kScardInvalidParameter);
-        require(content.size <= kMaxCardFileSize, kScardWriteTooMany);
+        require_ias(IsKnownFileAccess(access) && content.data != nullptr && content.size > 0, kScardInvalidParameter);
+        require_ias(content.size <= kMaxCardFileSize, kScardWriteTooMany);
     };
     return Run(__func__, checkArguments, [&] {
         c_zlib_pack pack;
@@ -235,21 +235,21 @@ bool CMDWrapper::WriteFile(const char* directory, const char* file, const void* 
     md_file_path path;
     const auto checkArguments = [&] {
         path = md_file_path::OfFile(directory, file);
-        require(data != nullptr && length > 0, kScardInvalidParameter);
-        require(length <= kMaxCardFileSize, kScardWriteTooMany);
+        require_ias(data != nullptr && length > 0, kScardInvalidParameter);
+        require_ias(length <= kMaxCardFileSize, kScardWriteTooMany);
     };
     return Run(__func__, checkArguments, [&] {
         CMDFileSystem files = OpenFileSystem();
         const c_ias_file_info entry = files.RequireFile(path);
         c_ias_fcp fcp;
         const uint16_t size = files.SelectFile(entry, fcp);
-        require(fcp.has(kFcpAccessRules), kErrorNotFound);
+        require_ias(fcp.has(kFcpAccessRules), kErrorNotFound);
 
         c_zlib_pack pack;
         const CByteRun stored = PrepareForWriting(path, {data, length}, pack);
 
         CMDNotify notify(m_card);
-        require(notify.OnFileWriteBegin(path.directory, path.file, stored.data, stored.size), notify);
+        require_ias(notify.OnFileWriteBegin(path.directory, path.file, stored.data, stored.size), notify);
         RunAndTell(notify, &CMDNotify::OnFileWriteEnd, [&] {
             if ((stored.size == size && WriteAtOnce(Applet(), stored)) || ReplaceFile(files, path, fcp, stored))
                 return;
@@ -258,7 +258,7 @@ bool CMDWrapper::WriteFile(const char* directory, const char* file, const void* 
             files.SelectFile(entry, fcp);
             if (stored.size != size)
                 Recreate(files, entry, fcp, static_cast<uint16_t>(stored.size));
-            require(Applet().update_binary(0, stored.size, stored.data), Applet());
+            require_ias(Applet().update_binary(0, stored.size, stored.data), Applet());
         });
     });
 }
@@ -268,7 +268,7 @@ bool CMDWrapper::HasRoomToReplaceFile(uint64_t growth)
     LogEnter("CMDWrapper::HasRoomToReplaceFile(0x%.8lx)\n", growth);
     return Run(__func__, [&] {
         CBuffer list;
-        require(OpenFileSystem().List().encode(0, list), kErrorInvalidData);
+        require_ias(OpenFileSystem().List().encode(0, list), kErrorInvalidData);
         RequireRoom(*this, growth + list.GetLength() + kFileOverhead);
     });
 }
@@ -279,11 +279,11 @@ bool CMDWrapper::ComputeFileSize(const char* directory, const char* file, const 
     LogEnter("CMDWrapper::ComputeFileSize(%s,%s,%p,0x%.8lx,%p)\n", OrNull(directory), OrNull(file), data, length,
              static_cast<void*>(size));
     return RunWithoutCard(__func__, [&] {
-        require(m_card != nullptr, kScardInvalidParameter);
+        require_ias(m_card != nullptr, kScardInvalidParameter);
         const md_file_path path = md_file_path::OfFile(directory, file);
         uint64_t stored = 0;
         if (length > 0) {
-            require(data != nullptr, kScardInvalidParameter);
+            require_ias(data != nullptr, kScardInvalidParameter);
             c_zlib_pack pack;
             stored = PrepareForStoring(path, {data, length}, pack).size;
             LogPrint(LOG_INFO, "File (%s) new size : %d (0x%.8lx)\n", path.file, static_cast<int>(stored), stored);

@@ -22,7 +22,7 @@ public:
     void Create(c_ias_fcp& fcp, uint16_t size)
     {
         m_files.SelectDirectory(m_directoryId);
-        require(m_notify.OnFileCreateBegin(m_path.directory, m_path.file, 0), m_notify);
+        require_ias(m_notify.OnFileCreateBegin(m_path.directory, m_path.file, 0), m_notify);
         RunAndTell(m_notify, &CMDNotify::OnFileCreateEnd, [&] {
             m_id = m_files.CreateWithFreeId(fcp, m_files.List().next_free_file_id());
             m_exists = true;
@@ -39,10 +39,10 @@ public:
     {
         if (!m_exists)
             return;
-        require(m_notify.OnFileDeleteBegin(m_path.directory, m_path.file, nullptr, 0), m_notify);
+        require_ias(m_notify.OnFileDeleteBegin(m_path.directory, m_path.file, nullptr, 0), m_notify);
         const unsigned long error = get_error_of([&] {
             m_files.SelectDirectory(m_directoryId);
-            require(m_files.Applet().delete_file(m_id), m_files.Applet());
+            require_ias(m_files.Applet().delete_file(m_id), m_files.Applet());
         });
         if (error != 0)
             LogPrint(LOG_ERROR, "File [%s/%s], id(0x%.4x) not deleted.\n", m_path.directory, m_path.file, m_id);
@@ -53,10 +53,10 @@ private:
     void CreateAgain(const c_ias_fcp& fcp)
     {
         c_ias_applet& applet = m_files.Applet();
-        require(applet.delete_file(0), applet);
+        require_ias(applet.delete_file(0), applet);
         m_exists = false;
         m_files.SelectDirectory(m_directoryId);
-        require(applet.create_file(fcp), applet);
+        require_ias(applet.create_file(fcp), applet);
         m_exists = true;
     }
 
@@ -73,7 +73,7 @@ void RequireNoSuchDirectory(CMDFileSystem& files, const char* name)
 {
     if (const c_ias_file_info* entry = files.List().find(name)) {
         LogPrint(LOG_INFO, "Dir [%s] resolved.\n", name);
-        require(!files.TrySelectDirectory(name), kErrorFileExists);
+        require_ias(!files.TrySelectDirectory(name), kErrorFileExists);
         files.Remove(entry);
     }
 }
@@ -82,7 +82,7 @@ void RequireNoSuchDirectory(CMDFileSystem& files, const char* name)
 uint16_t ProvideDirectory(CMDFileSystem& files, const char* name)
 {
     const uint16_t id = files.RequireDirectoryId(name);
-    require(files.List().find(name) != nullptr || files.Add({id, kNoFileId, name}), kErrorNotEnoughMemory);
+    require_ias(files.List().find(name) != nullptr || files.Add({id, kNoFileId, name}), kErrorNotEnoughMemory);
     return id;
 }
 
@@ -96,18 +96,18 @@ void RequireNoSuchFile(CMDFileSystem& files, const md_file_path& path)
         files.SelectMasterFile();
     else
         files.SelectDirectoryByName(path.directory);
-    require(!files.IsFound(files.Applet().select_file(entry->get_file_id())), kErrorFileExists);
+    require_ias(!files.IsFound(files.Applet().select_file(entry->get_file_id())), kErrorFileExists);
     files.Remove(entry);
 }
 
 void DescribeFile(c_ias_card& card, uint16_t size, unsigned long access, c_ias_fcp_ef& fcp)
 {
     c_ias_amb_ef rules;
-    require(BuildFileAccess(card, access, rules), kScardUnexpected);
+    require_ias(BuildFileAccess(card, access, rules), kScardUnexpected);
     SetAccessRules(fcp, rules);
-    require(fcp.set_byte(kFcpDescriptor, kDescriptorFile) && fcp.set_u16(kFcpSize, size) &&
-                fcp.set_byte(kFcpLifeCycle, kLifeCycleActive),
-            kErrorNotEnoughMemory);
+    require_ias(fcp.set_byte(kFcpDescriptor, kDescriptorFile) && fcp.set_u16(kFcpSize, size) &&
+                    fcp.set_byte(kFcpLifeCycle, kLifeCycleActive),
+                kErrorNotEnoughMemory);
 }
 
 } // namespace
@@ -118,7 +118,7 @@ bool CMDWrapper::CreateFile(const char* directory, const char* file, uint64_t si
     md_file_path path;
     const auto checkArguments = [&] {
         path = md_file_path::OfFile(directory, file);
-        require(IsKnownFileAccess(access) && size <= kMaxCardFileSize, kScardInvalidParameter);
+        require_ias(IsKnownFileAccess(access) && size <= kMaxCardFileSize, kScardInvalidParameter);
     };
     return Run(__func__, checkArguments, [&] { AddFile(path, static_cast<uint16_t>(size), nullptr, access); });
 }
@@ -139,11 +139,11 @@ void CMDWrapper::AddFile(const md_file_path& path, uint16_t size, const void* co
     try {
         newFile.Create(fcp, size);
         if (content != nullptr) {
-            require(notify.OnFileWriteBegin(path.directory, path.file, content, size), notify);
+            require_ias(notify.OnFileWriteBegin(path.directory, path.file, content, size), notify);
             RunAndTell(notify, &CMDNotify::OnFileWriteEnd,
-                       [&] { require(Applet().update_binary(0, size, content), Applet()); });
+                       [&] { require_ias(Applet().update_binary(0, size, content), Applet()); });
         }
-        require(files.Add(newFile.GetEntry()), kErrorNotEnoughMemory);
+        require_ias(files.Add(newFile.GetEntry()), kErrorNotEnoughMemory);
         files.Commit();
     } catch (const c_ias_exception&) {
         newFile.Undo();
@@ -158,12 +158,12 @@ bool CMDWrapper::DeleteFile(const char* directory, const char* file)
     const auto checkArguments = [&] { path = md_file_path::OfFile(directory, file); };
     return Run(__func__, checkArguments, [&] {
         CMDFileSystem files = OpenFileSystem();
-        require(files.FindDirectory(path.directory) != nullptr, kScardDirNotFound);
+        require_ias(files.FindDirectory(path.directory) != nullptr, kScardDirNotFound);
         const c_ias_file_info& entry = files.RequireFile(path);
         if (files.TrySelectFile(entry)) { // else only its entry is left to delete
             CMDNotify notify(m_card);
-            require(notify.OnFileDeleteBegin(path.directory, path.file, nullptr, 0), notify);
-            RunAndTell(notify, &CMDNotify::OnFileDeleteEnd, [&] { require(Applet().delete_file(0), Applet()); });
+            require_ias(notify.OnFileDeleteBegin(path.directory, path.file, nullptr, 0), notify);
+            RunAndTell(notify, &CMDNotify::OnFileDeleteEnd, [&] { require_ias(Applet().delete_file(0), Applet()); });
         }
         files.Remove(&entry);
         files.Commit();

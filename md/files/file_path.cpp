@@ -49,8 +49,8 @@ void CheckName(const char* name, card_file_name& field)
     if (name == nullptr)
         return;
     const size_t length = strnlen(name, sizeof field);
-    require(length > 0 && length < sizeof field && std::all_of(name, name + length, IsAllowedInName),
-            kScardInvalidParameter);
+    require_ias(length > 0 && length < sizeof field && std::all_of(name, name + length, IsAllowedInName),
+                kScardInvalidParameter);
     memcpy(field, name, length);
     ToLowerAscii(field);
 }
@@ -67,7 +67,7 @@ bool IsCompressedFile(const char* directory, const char* file)
 
 md_file_path md_file_path::OfDirectory(const char* name)
 {
-    require(name != nullptr, kScardInvalidParameter);
+    require_ias(name != nullptr, kScardInvalidParameter);
     md_file_path path;
     CheckName(name, path.directory);
     return path;
@@ -75,7 +75,7 @@ md_file_path md_file_path::OfDirectory(const char* name)
 
 md_file_path md_file_path::OfFile(const char* directory, const char* file)
 {
-    require(file != nullptr, kScardInvalidParameter);
+    require_ias(file != nullptr, kScardInvalidParameter);
     md_file_path path;
     CheckName(directory, path.directory);
     CheckName(file, path.file);

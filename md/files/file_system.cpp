@@ -27,7 +27,7 @@ CMDFileSystem CMDWrapper::OpenFileSystem() const { return {*m_card, !BypassesCac
 
 CMDFileSystem::CMDFileSystem(c_ias_card& card, bool trustsCacheFile) : m_card(card)
 {
-    require(card.file_list_read(trustsCacheFile), card);
+    require_ias(card.file_list_read(trustsCacheFile), card);
 }
 
 CMDFileSystem::~CMDFileSystem()
@@ -45,7 +45,7 @@ c_ias_file_info_list& CMDFileSystem::ChangeList()
 
 void CMDFileSystem::Commit()
 {
-    require(m_card.file_info_prepare(), m_card);
+    require_ias(m_card.file_info_prepare(), m_card);
     m_committed.reset();
 }
 
@@ -59,7 +59,7 @@ const c_ias_file_info* CMDFileSystem::FindDirectory(const char* name) const
 
 const c_ias_file_info& CMDFileSystem::RequireFile(const md_file_path& path) const
 {
-    require(path.IsInRoot() || FindDirectory(path.directory) != nullptr, kScardDirNotFound);
+    require_ias(path.IsInRoot() || FindDirectory(path.directory) != nullptr, kScardDirNotFound);
     const c_ias_file_info* entry = List().find(path.directory, path.file);
     if (entry == nullptr)
         Refuse(kScardFileNotFound, "Can not resolve file[%s/%s] to id.\n", path.directory, path.file);
@@ -73,13 +73,13 @@ uint16_t CMDFileSystem::RequireDirectoryId(const char* name) const
     c_ias_fcp fcp;
     uint16_t id = 0;
     SelectDirectoryByName(name, &fcp);
-    require(fcp.get_u16(kFcpIdentifier, &id), kErrorNotFound);
+    require_ias(fcp.get_u16(kFcpIdentifier, &id), kErrorNotFound);
     return id;
 }
 
 bool CMDFileSystem::IsFound(bool selected) const
 {
-    require(selected || Applet().get_last_error() == kScardFileNotFound, Applet());
+    require_ias(selected || Applet().get_last_error() == kScardFileNotFound, Applet());
     return selected;
 }
 
@@ -88,7 +88,7 @@ void CMDFileSystem::SelectMasterFile() const { select_master_file(Applet()); }
 void CMDFileSystem::SelectDirectory(uint16_t id) const
 {
     SelectMasterFile();
-    require(IsMasterFile(id) || Applet().select_file(id), Applet());
+    require_ias(IsMasterFile(id) || Applet().select_file(id), Applet());
 }
 
 bool CMDFileSystem::TrySelectDirectory(const char* name) const
@@ -112,8 +112,8 @@ bool CMDFileSystem::TrySelectFile(const c_ias_file_info& file, c_ias_fcp* fcp) c
 uint16_t CMDFileSystem::SelectFile(const c_ias_file_info& file, c_ias_fcp& fcp) const
 {
     uint16_t size = 0;
-    require(TrySelectFile(file, &fcp), kScardFileNotFound);
-    require(fcp.get_u16(kFcpSize, &size), kErrorNotFound);
+    require_ias(TrySelectFile(file, &fcp), kScardFileNotFound);
+    require_ias(fcp.get_u16(kFcpSize, &size), kErrorNotFound);
     return size;
 }
 
@@ -121,10 +121,10 @@ uint16_t CMDFileSystem::CreateWithFreeId(c_ias_fcp& fcp, uint16_t id) const
 {
     c_ias_file_info_list taken = List();
     for (int refusals = 0;; ++refusals) {
-        require(fcp.set_u16(kFcpIdentifier, id), kErrorNotEnoughMemory);
+        require_ias(fcp.set_u16(kFcpIdentifier, id), kErrorNotEnoughMemory);
         if (Applet().create_file(fcp))
             return id;
-        require(Applet().get_last_sw() == kStatusFileExists && refusals < kMaxUnlistedFiles, Applet());
+        require_ias(Applet().get_last_sw() == kStatusFileExists && refusals < kMaxUnlistedFiles, Applet());
         LogPrint(LOG_WARNING, "File id 0x%.4x is in use, but not in the file list.\n", id);
         taken.add({id, kNoFileId, nullptr});
         id = taken.next_free_file_id();

@@ -48,7 +48,7 @@ bool CMDWrapper::DecryptData(uint8_t index, const char* mechanism, const void* d
         const uint8_t identifier = RequireDecryptionAlgorithm(mechanism);
         if (output == nullptr || capacity < modulusLength) {
             *outputLength = modulusLength;
-            require(output == nullptr, kScardInvalidParameter);
+            require_ias(output == nullptr, kScardInvalidParameter);
             return;
         }
         if (!AuthenticatedStatus())
@@ -56,11 +56,11 @@ bool CMDWrapper::DecryptData(uint8_t index, const char* mechanism, const void* d
         PrepareSecureChannel(nullptr);
 
         c_ias_crt_ct ct;
-        require(ct.set_byte(kCrtAlgorithm, identifier) && ct.set_byte(kCrtKeyReference, slot.reference),
-                kErrorNotFound);
-        require(Applet().mse_set(ct), Applet());
+        require_ias(ct.set_byte(kCrtAlgorithm, identifier) && ct.set_byte(kCrtKeyReference, slot.reference),
+                    kErrorNotFound);
+        require_ias(Applet().mse_set(ct), Applet());
         const bool deciphered = Applet().pso_decipher_rsa(data, length, output, outputLength, capacity);
-        require(deciphered || Applet().get_last_error() != kNteBadData, kScardInvalidParameter);
-        require(deciphered, Applet());
+        require_ias(deciphered || Applet().get_last_error() != kNteBadData, kScardInvalidParameter);
+        require_ias(deciphered, Applet());
     });
 }

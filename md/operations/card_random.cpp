@@ -14,14 +14,14 @@ bool CMDWrapper::GenerateRandom(void* buffer, uint64_t length)
 {
     LogEnter("CMDWrapper::GenerateRandom(%p,0x%.8lx)\n", buffer, length);
     return RunWithoutCard(__func__, [&] {
-        require(m_card != nullptr && buffer != nullptr, kScardInvalidParameter);
+        require_ias(m_card != nullptr && buffer != nullptr, kScardInvalidParameter);
         if (length == 0)
             return;
         OnCard([&] {
             uint8_t random[kBytesPerCommand];
             const CScopedWipe wipe(random);
             for (uint64_t filled = 0; filled < length; filled += sizeof random) {
-                require(Applet().gen_random(random), Applet());
+                require_ias(Applet().gen_random(random), Applet());
                 memcpy(static_cast<uint8_t*>(buffer) + filled, random, std::min(sizeof random, length - filled));
             }
         });

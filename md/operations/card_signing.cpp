@@ -35,18 +35,18 @@ void CMDWrapper::AskForSignaturePin(unsigned long role)
     CUIPinManager manager;
     const unsigned long result =
         m_pinFactory->Authenticate(&manager, role, MD_PIN_FLAG_PINPAD | MD_PIN_FLAG_SIGNATURE, nullptr, nullptr);
-    require(result == 0, result);
+    require_ias(result == 0, result);
     CheckCard();
     uint64_t length = 0;
     const uint8_t* pin = manager.GetParamBinary(UI_PIN_PP_VALUE_CURRENT, &length);
     if (pin != nullptr && length > 0) // else it was typed on the reader, and the card knows the outcome
-        require(AuthenticateRolePin(role, pin, length, nullptr, true), *this);
+        require_ias(AuthenticateRolePin(role, pin, length, nullptr, true), *this);
 }
 
 uint8_t CMDWrapper::PrepareSignaturePin(const md_key_slot& slot)
 {
     uint8_t state = kSignPinNone;
-    require(m_card->sign_pin_state_read(&state), *m_card);
+    require_ias(m_card->sign_pin_state_read(&state), *m_card);
     const unsigned long role = state != kSignPinNone ? slot.ReadGuardingRole(*m_card, kKeySignEnvironment) : ROLE_USER;
 
     c_ias_applet_pin pin;
@@ -60,8 +60,8 @@ uint8_t CMDWrapper::PrepareSignaturePin(const md_key_slot& slot)
     if (verified)
         LogPrint(LOG_INFO, "### ROLE_USER(SIG PIN) %sauthenticated!\n", *verified ? "" : "NOT ");
     if (!verified.value_or(false)) {
-        require(verified || Applet().get_last_error() != kScardCommError, Applet()); // no dialog without a card
-        require(m_pinFactory != nullptr, kScardSecurityViolation);
+        require_ias(verified || Applet().get_last_error() != kScardCommError, Applet()); // no dialog without a card
+        require_ias(m_pinFactory != nullptr, kScardSecurityViolation);
         AskForSignaturePin(role);
     }
     return state;
@@ -80,28 +80,28 @@ bool CMDWrapper::SignData(uint8_t index, const char* algorithm, const void* data
         const uint8_t identifier = RequireSignatureAlgorithm(algorithm, length);
         if (signature == nullptr || *signatureLength < needed) {
             *signatureLength = needed;
-            require(signature == nullptr, kErrorMoreData);
+            require_ias(signature == nullptr, kErrorMoreData);
             return;
         }
         c_ias_crt_dst dst;
-        require(dst.set_byte(kCrtAlgorithm, identifier) && dst.set_byte(kCrtKeyReference, slot.reference),
-                kErrorNotEnoughMemory);
-        require(Applet().get_sm_provider() != nullptr, kScardUnexpected);
+        require_ias(dst.set_byte(kCrtAlgorithm, identifier) && dst.set_byte(kCrtKeyReference, slot.reference),
+                    kErrorNotEnoughMemory);
+        require_ias(Applet().get_sm_provider() != nullptr, kScardUnexpected);
         // A card without a signature PIN takes the user's PIN for it, and forgets that with the signature.
         const bool spendsUserPin = slot.info.is_signature_key() && PrepareSignaturePin(slot) == kSignPinNone;
 
         CMDNotify notify(m_card);
-        require(notify.OnSignDataBegin(0, index, slot.IsForSigning(), algorithm, data, length), notify);
+        require_ias(notify.OnSignDataBegin(0, index, slot.IsForSigning(), algorithm, data, length), notify);
         RunAndTell(notify, &CMDNotify::OnSignDataEnd, [&] {
             PrepareSecureChannel(nullptr);
-            require(Applet().mse_set(dst) && Applet().pso_hash_set(data, length) &&
-                        Applet().pso_sign(signature, needed),
-                    Applet());
+            require_ias(Applet().mse_set(dst) && Applet().pso_hash_set(data, length) &&
+                            Applet().pso_sign(signature, needed),
+                        Applet());
         });
         *signatureLength = needed;
 
         if (spendsUserPin) {
-            require(m_pinFactory != nullptr, kScardCardNotAuthenticated);
+            require_ias(m_pinFactory != nullptr, kScardCardNotAuthenticated);
             AskForSignaturePin(ROLE_USER);
         }
     });

@@ -8,7 +8,7 @@ namespace {
 /// The check of an argument that has one length only.
 auto Exactly(uint64_t expected, const void* data, uint64_t length)
 {
-    return [=] { require(data != nullptr && length == expected, kScardInvalidParameter); };
+    return [=] { require_ias(data != nullptr && length == expected, kScardInvalidParameter); };
 }
 
 void LogEntry(const char* name, const void* data, uint64_t length)
@@ -23,8 +23,8 @@ bool CMDWrapper::MS3DesStatus()
     LogEnter("CMDWrapper::MS3DesStatus()\n");
     return Run(__func__, [this] {
         bool authenticated = false;
-        require(Applet().ms_3des3_authenticate_status(&authenticated), Applet());
-        require(authenticated, kScardCardNotAuthenticated);
+        require_ias(Applet().ms_3des3_authenticate_status(&authenticated), Applet());
+        require_ias(authenticated, kScardCardNotAuthenticated);
     });
 }
 
@@ -32,7 +32,7 @@ bool CMDWrapper::MS3DesChallengeGet(uint8_t* challenge, uint64_t length)
 {
     LogEntry(__func__, challenge, length);
     return Run(__func__, Exactly(kAdminChallengeLength, challenge, length),
-               [&] { require(Applet().get_challenge(challenge, length), Applet()); });
+               [&] { require_ias(Applet().get_challenge(challenge, length), Applet()); });
 }
 
 bool CMDWrapper::MS3DesResponseAuthenticate(const uint8_t* response, uint64_t length)
@@ -42,7 +42,7 @@ bool CMDWrapper::MS3DesResponseAuthenticate(const uint8_t* response, uint64_t le
         // A response is good only once, and the start of a new session would use up its challenge.
         bool accepted = false;
         SendEvenInPlain([&] { accepted = Applet().ms_3des3_authenticate(response, length); });
-        require(accepted, Applet());
+        require_ias(accepted, Applet());
     });
 }
 
@@ -51,7 +51,7 @@ bool CMDWrapper::MS3DesKeyAuthenticate(const uint8_t* key, uint64_t length)
     LogEntry(__func__, key, length);
     return Run(__func__, Exactly(kAdminKeyLength, key, length), [&] {
         RestoreSecureChannel();
-        require(Applet().ms_3des3_authenticate_key(key, length), Applet());
+        require_ias(Applet().ms_3des3_authenticate_key(key, length), Applet());
     });
 }
 
@@ -61,17 +61,17 @@ bool CMDWrapper::MS3DesKeyChange(const uint8_t* key, uint64_t length)
     return Run(__func__, Exactly(kAdminKeyLength, key, length), [&] {
         RestoreSecureChannel();
         if (!MS3DesStatus())
-            require(Applet().ms_3des3_authenticate_key(key, length), Applet());
+            require_ias(Applet().ms_3des3_authenticate_key(key, length), Applet());
         c_ias_applet_key_ms_3des3 object;
-        require(object.set_bytes(kMs3Des3Key, key, length), kErrorNotEnoughMemory);
-        require(Applet().put_data_update(object), Applet());
+        require_ias(object.set_bytes(kMs3Des3Key, key, length), kErrorNotEnoughMemory);
+        require_ias(Applet().put_data_update(object), Applet());
     });
 }
 
 bool CMDWrapper::MS3DesDeauthenticate()
 {
     LogEnter("CMDWrapper::MS3DesDeauthenticate()\n");
-    return Run(__func__, [this] { require(Applet().ms_3des3_authenticate_reset(), Applet()); });
+    return Run(__func__, [this] { require_ias(Applet().ms_3des3_authenticate_reset(), Applet()); });
 }
 
 bool CMDWrapper::MS3DesUnblockRolePin(unsigned long role, const uint8_t* newPin, uint64_t newLength)
@@ -82,7 +82,7 @@ bool CMDWrapper::MS3DesUnblockRolePin(unsigned long role, const uint8_t* newPin,
     return RunOnPin(__func__, role, checkArguments, [&](const c_ias_applet_pin& pin) {
         const uint8_t reference = GetPinReference(role);
         const CMDPinFormat format(reference, pin);
-        require((GetUnblockingMethod(reference, pin) & kUnblockable) != 0, kScardUnexpected);
+        require_ias((GetUnblockingMethod(reference, pin) & kUnblockable) != 0, kScardUnexpected);
         format.RequireNewLength(newLength);
 
         const CSecureBytes block = format.MakeBlock({newPin, newLength});

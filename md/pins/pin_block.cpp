@@ -54,7 +54,7 @@ CMDPinRules CMDPinRules::Of(const c_ias_applet_pin& pin)
 
 CSecureBytes MakePinBlock(CByteRun pin, size_t length, bool pattern)
 {
-    require(pin.size <= length, kScardInvalidChv);
+    require_ias(pin.size <= length, kScardInvalidChv);
     CSecureBytes block(length, kPlainPadding);
     if (pattern)
         for (size_t i = 0; i < length; ++i)
@@ -73,11 +73,11 @@ void CMDPinFormat::RequireBounds(std::initializer_list<uint64_t> lengths) const
 {
     if (m_minLength) {
         LogBound(m_reference, "min", *m_minLength);
-        require(std::min(lengths) >= *m_minLength, kScardInvalidChv);
+        require_ias(std::min(lengths) >= *m_minLength, kScardInvalidChv);
     }
     if (m_maxLength) {
         LogBound(m_reference, "max", *m_maxLength);
-        require(std::max(lengths) <= *m_maxLength, kScardInvalidChv);
+        require_ias(std::max(lengths) <= *m_maxLength, kScardInvalidChv);
     }
 }
 

@@ -42,7 +42,7 @@ bool CMDWrapper::ChangeRolePin(unsigned long role, const uint8_t* currentPin, ui
         RestoreSecureChannel();
         RequirePinAccepted(
             Applet().pin_change(reference, current.data(), current.size(), changed.data(), changed.size()), triesLeft);
-        require(Applet().pin_verify(reference, changed.data(), changed.size()), Applet());
+        require_ias(Applet().pin_verify(reference, changed.data(), changed.size()), Applet());
     });
 }
 
@@ -92,22 +92,22 @@ CSecureBytes CMDWrapper::MakeUnblockingBlock(uint8_t reference, CByteRun value)
 
 CSecureBytes CMDWrapper::RunFirstChange(unsigned long role, unsigned long flags, bool secureMessaging)
 {
-    require(m_pinFactory != nullptr, kScardSecurityViolation);
+    require_ias(m_pinFactory != nullptr, kScardSecurityViolation);
     CUIPinManager manager;
     flags |= MD_PIN_FLAG_FIRST_CHANGE | (IsSignatureRole(role) ? MD_PIN_FLAG_SIGNATURE : 0);
     const unsigned long result = m_pinFactory->ChangeAuthenticator(&manager, role, flags, nullptr, nullptr);
-    require(result == 0, result);
+    require_ias(result == 0, result);
     CheckCard();
 
     const CSecureBytes current = GetEnteredValue(manager, UI_PIN_PP_VALUE_CURRENT);
     CSecureBytes changed = GetEnteredValue(manager, UI_PIN_PP_VALUE_NEW);
     if (current.empty() || changed.empty()) {
-        require(manager.GetParamLong(UI_PIN_PP_DEVICE_TYPE) == UI_PIN_PP_DEVICE_PINPAD, kScardUnexpected);
+        require_ias(manager.GetParamLong(UI_PIN_PP_DEVICE_TYPE) == UI_PIN_PP_DEVICE_PINPAD, kScardUnexpected);
         return {};
     }
     if (secureMessaging)
         PrepareSecureChannel(nullptr);
-    require(ChangeRolePin(role, current.data(), current.size(), changed.data(), changed.size(), nullptr), *this);
-    (void)UpdateCacheFile(MD_OPERATION_CHANGE_CACHE_PIN); // the PIN is changed, whether others learn of it or not
+    require_ias(ChangeRolePin(role, current.data(), current.size(), changed.data(), changed.size(), nullptr), *this);
+    (void)TellOfChangedPin(); // the PIN is changed, whether others learn of it or not
     return changed;
 }

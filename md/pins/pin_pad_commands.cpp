@@ -29,7 +29,7 @@ CSecureBytes MakeDefaultBlock(c_ias_card& card, const PinPadOperationCtx& contex
         return EmptyBlock(context.padRole);
     uint8_t block[kIasPinBlock];
     const CScopedWipe wipe(block);
-    require(card.pin_default_construct(static_cast<int>(context.role), block), card);
+    require_ias(card.pin_default_construct(static_cast<int>(context.role), block), card);
     return {std::begin(block), std::end(block)};
 }
 
@@ -65,8 +65,8 @@ CSecureBytes MakeCommand(c_ias_card& card, const PinPadOperationCtx& context, un
 template <typename Structure>
 void PlaceCommand(const CSecureBytes& command, void* structure, unsigned long size)
 {
-    require(structure != nullptr, kScardInvalidParameter);
-    require(size >= offsetof(Structure, abData) + command.size(), kScardInsufficientBuffer);
+    require_ias(structure != nullptr, kScardInvalidParameter);
+    require_ias(size >= offsetof(Structure, abData) + command.size(), kScardInsufficientBuffer);
     auto* bytes = static_cast<uint8_t*>(structure);
     const auto length = static_cast<uint32_t>(command.size());
     memcpy(bytes + offsetof(Structure, ulDataLength), &length, sizeof length);
@@ -94,15 +94,15 @@ bool WantsSessionPin(const PinPadOperationCtx* context)
 
 void BeginSessionPin(c_ias_applet& applet, PinPadOperationCtx& context)
 {
-    require(applet.gen_random(context.challenge) &&
-                applet.pin_session_verify_init(GetPinReference(context.role), context.challenge),
-            applet);
+    require_ias(applet.gen_random(context.challenge) &&
+                    applet.pin_session_verify_init(GetPinReference(context.role), context.challenge),
+                applet);
 }
 
 void FetchSessionPin(c_ias_applet& applet, PinPadOperationCtx& context)
 {
-    require(applet.pin_session_verify_final(GetPinReference(context.role), context.challenge, context.sessionPin),
-            applet);
+    require_ias(applet.pin_session_verify_final(GetPinReference(context.role), context.challenge, context.sessionPin),
+                applet);
     context.sessionPinLength = sizeof context.sessionPin;
 }
 
@@ -121,7 +121,7 @@ unsigned long CMDWrapper::PinPadDataModify(unsigned long operation, void* struct
     LogEnter("CMDWrapper::PinPadDataModify(0x%.8lx,%p,0x%.8lx)\n", operation, structure, size);
     operation &= kOperationMask;
     const unsigned long error = get_error_of([&] {
-        require(m_pinPadContext != nullptr, kScardInvalidHandle);
+        require_ias(m_pinPadContext != nullptr, kScardInvalidHandle);
         // The reader sends the PIN to whichever applet is selected.
         OnCard([&] {
             const CSecureBytes command = MakeCommand(*m_card, *m_pinPadContext, operation);

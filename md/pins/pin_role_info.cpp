@@ -32,18 +32,18 @@ uint8_t GetMaxTries(unsigned long role, const c_ias_applet_pin& pin)
 bool HasDefaultValue(c_ias_card& card, unsigned long role)
 {
     uint64_t state = 0;
-    require(card.pin_default_state_read(&state), kScardUnexpected);
+    require_ias(card.pin_default_state_read(&state), kScardUnexpected);
     return (role == ROLE_USER && (state & kPinDefaultUser)) || (role == ROLE_ADMIN && (state & kPinDefaultAdmin));
 }
 
 } // namespace
 
-void CMDWrapper::RequireRole(unsigned long role) { require(IsValidRole(role), kScardInvalidParameter); }
+void CMDWrapper::RequireRole(unsigned long role) { require_ias(IsValidRole(role), kScardInvalidParameter); }
 
 void CMDWrapper::ReadPinObject(uint8_t reference, c_ias_applet_pin& pin)
 {
-    require(pin.set_byte(kObjectReference, reference), kScardNoMemory);
-    require(Applet().get_data(pin), Applet());
+    require_ias(pin.set_byte(kObjectReference, reference), kScardNoMemory);
+    require_ias(Applet().get_data(pin), Applet());
 }
 
 bool CMDWrapper::NeedsFirstChange(uint8_t reference, const c_ias_applet_pin& pin)
@@ -58,7 +58,7 @@ bool CMDWrapper::IsRolePinInitialized(unsigned long role, bool* initialized)
         c_ias_applet_pin pin;
         ReadPinObject(GetPinReference(role), pin);
         const std::optional<uint8_t> usageCounter = GetPinValue(pin, kPinUsageCounter);
-        require(usageCounter.has_value(), kErrorNotFound);
+        require_ias(usageCounter.has_value(), kErrorNotFound);
         Tell(initialized, *usageCounter != 0); // stands when the state of the default PINs can't be read
         if (*usageCounter != 0 && UsesDefaultPins() && HasDefaultValue(*m_card, role))
             Tell(initialized, false);
@@ -91,7 +91,7 @@ bool CMDWrapper::GetRolePinInfo(unsigned long role, uint8_t* maxTries, uint8_t* 
         const std::optional<uint8_t> tries = GetPinValue(pin, kPinTriesLeft);
         const std::optional<uint8_t> usages = GetPinValue(pin, kPinUsageCounter);
         const std::optional<uint8_t> unblockings = GetPinValue(pin, kPinUnblockingCounter);
-        require(tries && usages && unblockings, kErrorNotFound);
+        require_ias(tries && usages && unblockings, kErrorNotFound);
         Tell(changed, GetChangedFlag(GetPinReference(role), pin));
         Tell(maxTries, GetMaxTries(role, pin));
         Tell(triesLeft, *tries);
@@ -165,7 +165,7 @@ bool CMDWrapper::AuthenticatedStatus(unsigned long role, EStatusQuery query)
     };
     Attempt("AuthenticatedStatus", [&] {
         RequireRole(role);
-        require(m_card != nullptr, kScardInvalidParameter);
+        require_ias(m_card != nullptr, kScardInvalidParameter);
         if (query == EStatusQuery::Glance)
             ask();
         else

@@ -22,7 +22,7 @@ void LogPinPolicyError(c_ias_applet& applet)
 uint8_t RequireVerifiable(unsigned long role, const c_ias_applet_pin& pin)
 {
     const std::optional<uint8_t> tries = GetPinValue(pin, kPinTriesLeft);
-    require(tries.has_value(), kScardUnexpected);
+    require_ias(tries.has_value(), kScardUnexpected);
     if (*tries == 0)
         Refuse(kScardChvBlocked, "PIN [%lu] locked !\n", role);
     if (!GetPinValue(pin, kPinLength))
@@ -37,12 +37,12 @@ bool CMDWrapper::AuthenticateRolePin(unsigned long role, const uint8_t* pin, uin
 {
     LogEnter("CMDWrapper::AuthenticateRolePin(0x%.8lx,%p,0x%.8lx,%s)\n", role, static_cast<const void*>(pin), length,
              TrueFalse(secureMessaging));
-    const auto checkArguments = [&] { require(pin != nullptr, kScardInvalidParameter); };
+    const auto checkArguments = [&] { require_ias(pin != nullptr, kScardInvalidParameter); };
     return RunOnPin("AuthenticateRolePin", role, checkArguments, [&](const c_ias_applet_pin& object) {
         const uint8_t triesBefore = RequireVerifiable(role, object);
         const CMDPinFormat format(GetPinReference(role), object);
         const bool needsChange = NeedsFirstChange(GetPinReference(role), object);
-        require(format.Fits(length), kScardInvalidChv);
+        require_ias(format.Fits(length), kScardInvalidChv);
         format.RequireBounds({length});
 
         const bool protect = secureMessaging && Applet().get_sm_provider() != nullptr;
@@ -60,7 +60,7 @@ void CMDWrapper::VerifyPinBlock(unsigned long role, const CSecureBytes& block, u
 {
     RestoreSecureChannel();
     CMDNotify notify(m_card);
-    require(notify.OnPinVerifyBegin(GetRoleName(role)), notify);
+    require_ias(notify.OnPinVerifyBegin(GetRoleName(role)), notify);
     RequirePolicy(m_pinPolicy == nullptr || m_pinPolicy->CheckVerifyPin(block.data(), block.size()), triesLeft);
 
     const bool verified = Applet().pin_verify(GetPinReference(role), block.data(), block.size());
@@ -74,7 +74,7 @@ void CMDWrapper::RequirePolicy(bool accepted, uint8_t* triesLeft)
 {
     if (!accepted && triesLeft != nullptr)
         *triesLeft = kRefusedByPolicy;
-    require(accepted, kScardWrongChv);
+    require_ias(accepted, kScardWrongChv);
 }
 
 void CMDWrapper::RequirePinAccepted(bool accepted, uint8_t* triesLeft)
@@ -96,12 +96,12 @@ bool CMDWrapper::DeauthenticateRolePin(unsigned long role, bool mayEndSecureMess
     const auto checkArguments = [role] { RequireRole(role); };
     return Run("DeauthenticateRolePin", checkArguments, [&] {
         CMDNotify notify(m_card);
-        require(notify.OnPinUnverifyBegin(GetRoleName(role)), notify);
+        require_ias(notify.OnPinUnverifyBegin(GetRoleName(role)), notify);
         const unsigned long error = Applet().pin_unverify(GetPinReference(role)) ? 0 : Applet().get_last_error();
         notify.OnPinUnverifyEnd(error);
 
         if (mayEndSecureMessaging && Applet().get_sm_provider() != nullptr && !AuthenticatedStatus())
             DeactivateSecureMessaging(true);
-        require(error == 0, error);
+        require_ias(error == 0, error);
     });
 }

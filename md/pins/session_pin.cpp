@@ -12,15 +12,16 @@ constexpr int kSessionPinTries = 3; // after so many wrong values the card forge
 bool CMDWrapper::DetectSessionPin()
 {
     const auto detect = [this] {
-        require(CPinPad::CheckPinPad(Applet().get_channel(), Applet().get_channel_connection(), nullptr),
-                kErrorNotFound);
+        require_ias(CPinPad::CheckPinPad(Applet().get_channel(), Applet().get_channel_connection(), nullptr),
+                    kErrorNotFound);
         m_card->set_value_byte(kCardSessionPins, 1);
         c_ias_data_additional_parameters parameters;
         const uint8_t* reference = nullptr;
         uint64_t length = 0;
-        require(Applet().get_data(parameters) && parameters.get_item(kSessionPin, &reference, &length) && length == 1,
-                kErrorNotFound);
-        require(m_card->set_value_byte(kCardSessionPinReference, *reference), kScardNoMemory);
+        require_ias(Applet().get_data(parameters) && parameters.get_item(kSessionPin, &reference, &length) &&
+                        length == 1,
+                    kErrorNotFound);
+        require_ias(m_card->set_value_byte(kCardSessionPinReference, *reference), kScardNoMemory);
     };
     if (m_card != nullptr)
         m_card->set_value_byte(kCardSessionPins, 0);
@@ -53,13 +54,16 @@ bool CMDWrapper::AuthenticateRoleSessionPin(unsigned long role, const uint8_t* s
 {
     LogEnter("CMDWrapper::AuthenticateRoleSessionPin(0x%.8lx,%p,0x%.8lx)\n", role, static_cast<const void*>(sessionPin),
              length);
-    const auto checkArguments = [&] { require(IsValidRole(role) && sessionPin != nullptr, kScardInvalidParameter); };
+    const auto checkArguments = [&] {
+        require_ias(IsValidRole(role) && sessionPin != nullptr, kScardInvalidParameter);
+    };
     return Run("AuthenticateRoleSessionPin", checkArguments, [&] {
         RestoreSecureChannel();
         CMDNotify notify(m_card);
-        require(notify.OnPinVerifyBegin(GetRoleName(role)), notify);
-        RunAndTell(notify, &CMDNotify::OnPinVerifyEnd,
-                   [&] { require(Applet().pin_session_verify(GetPinReference(role), sessionPin, length), Applet()); });
+        require_ias(notify.OnPinVerifyBegin(GetRoleName(role)), notify);
+        RunAndTell(notify, &CMDNotify::OnPinVerifyEnd, [&] {
+            require_ias(Applet().pin_session_verify(GetPinReference(role), sessionPin, length), Applet());
+        });
     });
 }
 
@@ -70,7 +74,7 @@ bool CMDWrapper::InvalidateRoleSessionPin(unsigned long role)
         RequireRole(role);
         OnCard([&] {
             CMDNotify notify(m_card);
-            require(notify.OnPinUnverifyBegin(GetRoleName(role)), notify);
+            require_ias(notify.OnPinUnverifyBegin(GetRoleName(role)), notify);
             const uint8_t wrong[kSessionPinLength] = {};
             for (int i = 0; i < kSessionPinTries; ++i)
                 SendEvenInPlain([&] { (void)Applet().pin_session_verify(GetPinReference(role), wrong, sizeof wrong); });

@@ -4,7 +4,7 @@
 #include "tests/card/ias_card.h"
 #include "tests/card/pcsc_service.h"
 #include "tests/support/loaded_module.h"
-#include "tests/token_ias/fixture/test_key.h"
+#include "tests/token/fixture/test_key.h"
 
 #include <benchmark/benchmark.h>
 #include <chrono>

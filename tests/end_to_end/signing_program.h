@@ -31,7 +31,7 @@ public:
         CBuffer content;
         uint16_t id = 0;
         m_card.get_layout_file_id(kLayoutCardId, &id);
-        require(m_applet.read_binary(id, 8, 8, content), m_applet);
+        require_ias(m_applet.read_binary(id, 8, 8, content), m_applet);
         content.ToHexText();
         return reinterpret_cast<const char*>(content.GetData());
     }
@@ -42,7 +42,7 @@ public:
         beginSession();
         logIn();
         c_ias_applet_key_ecc key = findKey();
-        require(m_applet.generate_key_pair(key), m_applet);
+        require_ias(m_applet.generate_key_pair(key), m_applet);
     }
 
     void sign(const std::string& message)
@@ -56,21 +56,21 @@ public:
         uint8_t hash[32];
         CSHA256(message.data(), message.size()).GetResult(hash, DIGEST_FORMAT_RAW);
         uint8_t signature[64];
-        require(m_applet.mse_set(use) && m_applet.pso_hash_set(hash, sizeof hash) &&
-                    m_applet.pso_sign(signature, sizeof signature),
-                m_applet);
+        require_ias(m_applet.mse_set(use) && m_applet.pso_hash_set(hash, sizeof hash) &&
+                        m_applet.pso_sign(signature, sizeof signature),
+                    m_applet);
 
         c_ias_applet_key_ecc key = findKey();
         const uint8_t* point = nullptr;
         uint64_t length = 0;
-        require(m_applet.get_data(key) && key.get_bytes(kEccPublicPoint, &point, &length), m_applet);
+        require_ias(m_applet.get_data(key) && key.get_bytes(kEccPublicPoint, &point, &length), m_applet);
         CECC software;
-        require(software.SetParamString(ECC_P_CURVE_OID, "1.2.840.10045.3.1.7") &&
-                    software.SetAttribute(ECC_A_PUBLIC_POINT, point, length) &&
-                    software.SetParam(KEY_P_MECHANISM, KEY_MECH_ECDSA | DIGEST_SHA256) &&
-                    software.Init(KEY_OP_VERIFY) &&
-                    software.Process(message.data(), message.size(), signature, sizeof signature),
-                kNteBadSignature);
+        require_ias(software.SetParamString(ECC_P_CURVE_OID, "1.2.840.10045.3.1.7") &&
+                        software.SetAttribute(ECC_A_PUBLIC_POINT, point, length) &&
+                        software.SetParam(KEY_P_MECHANISM, KEY_MECH_ECDSA | DIGEST_SHA256) &&
+                        software.Init(KEY_OP_VERIFY) &&
+                        software.Process(message.data(), message.size(), signature, sizeof signature),
+                    kNteBadSignature);
     }
 
 private:
@@ -87,15 +87,15 @@ private:
     void beginSession()
     {
         constexpr uint8_t kApplet[] = {0xA0, 0x00, 0x00, 0x00, 0x28, 0x80, 0x10, 0x42, 0x02, 0x00};
-        require(m_applet.select_file_name(kApplet, sizeof kApplet), m_applet);
-        require(m_card.verify_card_signature(), m_card.get_last_error());
-        require(m_applet.mutual_authenticate(1), m_applet);
+        require_ias(m_applet.select_file_name(kApplet, sizeof kApplet), m_applet);
+        require_ias(m_card.verify_card_signature(), m_card.get_last_error());
+        require_ias(m_applet.mutual_authenticate(1), m_applet);
         m_provider.set_flags(kSmOn);
     }
 
     void logIn()
     {
-        require(m_applet.pin_verify(0x81, "1234\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF", 16), m_applet);
+        require_ias(m_applet.pin_verify(0x81, "1234\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF", 16), m_applet);
     }
 
     CChannel& m_channel;

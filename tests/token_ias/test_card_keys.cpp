@@ -1,6 +1,6 @@
 /// Signing and deciphering with the card's keys; OpenSSL checks every result.
 #include "common/bytes/hex_text.h"
-#include "tests/token_ias/fixture/hashes.h"
+#include "tests/token/fixture/hashes.h"
 #include "tests/token_ias/fixture/test_module.h"
 
 namespace {

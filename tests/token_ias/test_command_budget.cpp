@@ -1,7 +1,7 @@
 /// How many commands the everyday operations send to the IAS card.
 #include "common/bytes/hex_text.h"
-#include "tests/token_ias/fixture/command_budget.h"
-#include "tests/token_ias/fixture/hashes.h"
+#include "tests/token/fixture/command_budget.h"
+#include "tests/token/fixture/hashes.h"
 #include "tests/token_ias/fixture/test_module.h"
 
 namespace {

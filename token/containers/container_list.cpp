@@ -2,8 +2,8 @@
 
 #include "pkcs11/objects/template.h"
 #include "token/card_token.h"
-#include "token/containers/member_attributes.h"
 #include "token/containers/member_rules.h"
+#include "token/objects/object_attributes.h"
 #include "token/objects/object_filler.h"
 #include "token/require.h"
 

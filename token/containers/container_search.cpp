@@ -3,8 +3,8 @@
 #include "pkcs11/objects/template.h"
 #include "token/card_token.h"
 #include "token/containers/container_list.h"
-#include "token/containers/member_attributes.h"
 #include "token/objects/certificate_fields.h"
+#include "token/objects/object_attributes.h"
 #include "token/require.h"
 
 #include <algorithm>

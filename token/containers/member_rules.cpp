@@ -2,8 +2,8 @@
 
 #include "crypto/digest.h"
 #include "token/card_token.h"
-#include "token/containers/member_attributes.h"
 #include "token/objects/certificate_fields.h"
+#include "token/objects/object_attributes.h"
 #include "token/objects/object_filler.h"
 #include "token/objects/object_shelf.h"
 #include "token/require.h"

@@ -4,7 +4,7 @@
 #include "pkcs11/objects/rsa_components.h"
 #include "pkcs11/objects/rsa_key_object.h"
 #include "pkcs11/slots/token.h"
-#include "token/containers/member_attributes.h"
+#include "token/objects/object_attributes.h"
 #include "token/objects/object_filler.h"
 #include "token/require.h"
 

@@ -1,7 +1,7 @@
 // C_SetAttributeValue.
 
-#include "token/containers/member_attributes.h"
 #include "token/error_lines.h"
+#include "token/objects/object_attributes.h"
 #include "token/objects/object_classes.h"
 #include "token/objects/object_rules.h"
 #include "token/require.h"

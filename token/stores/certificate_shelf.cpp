@@ -1,9 +1,9 @@
 #include "token/stores/certificate_shelf.h"
 
 #include "token/card_token.h"
-#include "token/containers/member_attributes.h"
 #include "token/containers/member_rules.h"
 #include "token/objects/certificate_fields.h"
+#include "token/objects/object_attributes.h"
 #include "token/objects/object_filler.h"
 #include "token/require.h"
 #include "token/stores/file_content.h"
@@ -146,9 +146,7 @@ void CCertificateShelf::push(const CP11Object& certificate, CK_OBJECT_HANDLE* ha
                 "asn_msroots_attribute_store_set");
     const CSecureBytes content = EncodeFileContent(attributes.get());
     raiseFilesCounter();
-    known.Expect(ToRun(content));
-    writeFiles(added ? files.certificates.get() : nullptr, *files.attributes);
-    known.Learn(ToRun(content));
+    known.Replace(ToRun(content), [&] { writeFiles(added ? files.certificates.get() : nullptr, *files.attributes); });
 
     // Another program, or an attempt that failed half-way, may have made card and list differ: the list decides.
     CP11Object* stored = findByValue(certificate);
@@ -175,9 +173,7 @@ std::unique_ptr<CP11Object> CCertificateShelf::remove(CP11Object& certificate)
                 "asn_msroots_attribute_store_synchronize");
     const CSecureBytes left = ReadAttributes(*files.attributes, value);
     raiseFilesCounter();
-    known.Expect(ToRun(left));
-    writeFiles(files.certificates.get(), *files.attributes);
-    known.Learn(ToRun(left));
+    known.Replace(ToRun(left), [&] { writeFiles(files.certificates.get(), *files.attributes); });
     std::unique_ptr<CP11Object> removed = m_objects.Take(certificate);
     if (removed != nullptr)
         LogPrint(LOG_INFO, "CA certificate object found.\n");

@@ -39,13 +39,13 @@ void CDataShelf::forgetContent(CP11Object& object)
     ForgetContent(object);
 }
 
-void CDataShelf::prepareChange(const CP11Object& object, CByteRun next)
+void CDataShelf::changeFile(const CP11Object& object, CByteRun next, const std::function<void()>& write)
 {
     const std::string name = RequireDataFileName(object);
     CKnownContent& known = m_knownFiles[name];
     Require(!HasContent(object) || known.IsSame(readFile(name)), CKR_OBJECT_HANDLE_INVALID,
             "File (%s) was changed by another application.\n", name.c_str());
-    known.Expect(next);
+    known.Replace(next, write);
 }
 
 CK_OBJECT_HANDLE CDataShelf::addWritten(std::unique_ptr<CP11Object> object, unsigned number)

@@ -5,6 +5,7 @@
 #include "token/stores/data_numbers.h"
 #include "token/stores/known_content.h"
 
+#include <functional>
 #include <map>
 
 class CP11CardToken;
@@ -31,10 +32,10 @@ protected:
     void loadFile(const std::string& name);
     /// ForgetContent, with all that is remembered of it here.
     void forgetContent(CP11Object& object);
-    /// Comes before the object's file gets this content, or is deleted. CKR_OBJECT_HANDLE_INVALID when another program
-    /// has changed or deleted it, or has given its name to another object. Of an object without content nothing is
-    /// known, so that its file passes.
-    void prepareChange(const CP11Object& object, CByteRun next);
+    /// Runs the steps that give the object's file this content, or that delete it. CKR_OBJECT_HANDLE_INVALID when
+    /// another program has changed or deleted it, or has given its name to another object. Of an object without content
+    /// nothing is known, so that its file passes.
+    void changeFile(const CP11Object& object, CByteRun next, const std::function<void()>& write);
     /// Takes in a new object whose file has been written, and returns its handle.
     CK_OBJECT_HANDLE addWritten(std::unique_ptr<CP11Object> object, unsigned number);
     /// Takes the object out of the token's object list, and deletes it.

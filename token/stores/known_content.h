@@ -10,10 +10,18 @@
 class CKnownContent
 {
 public:
-    /// Comes after a reading or writing.
+    /// Comes after a reading, or the creation of a new file.
     void Learn(CByteRun content);
-    /// Comes before a write of this content, or a deletion. If that fails, it may have left the old content, the new
-    /// one or nothing, and each is the token's own doing.
+    /// Runs the steps that write this content, or that delete the old one. They throw when they fail. That may have
+    /// left the old content, the new one or nothing, and each is the token's own doing.
+    template <typename Steps>
+    void Replace(CByteRun content, const Steps& write)
+    {
+        Expect(content);
+        write();
+        Learn(content);
+    }
+    /// The content may be this one, too, or none: a change that failed has left it.
     void Expect(CByteRun content);
     [[nodiscard]] bool IsSame(const CSecureBytes& content) const;
 

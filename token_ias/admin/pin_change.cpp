@@ -91,7 +91,7 @@ unsigned long CPinChange::prepareChangeDialog(bool isFirstChange)
 /// Tells other programs that the PINs they hold may be old.
 void CPinChange::raisePinCounter()
 {
-    if (wrapper.UpdateCacheFile(MD_OPERATION_CHANGE_CACHE_PIN))
+    if (wrapper.TellOfChangedPin())
         return;
     const bool isOfficer = m_state == CKS_RW_SO_FUNCTIONS;
     LogPrint(isOfficer ? LOG_WARNING : LOG_ERROR, "UpdateCacheFile function call failed.\n");

@@ -138,7 +138,7 @@ void CPinInitialisation::tellOtherPrograms(const CSecureBytes& unblockingPin)
         Require(authenticator.Init(unblockingRole, unblockingPin.data(), unblockingPin.size(), false),
                 CKR_GENERAL_ERROR);
         const CAuthenticatorWorker verification(authenticator, true);
-        card.UpdateCacheFile(MD_OPERATION_CHANGE_CACHE_PIN);
+        card.TellOfChangedPin();
     });
 }
 

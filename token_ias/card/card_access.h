@@ -61,6 +61,8 @@ public:
     bool ReadCacheFile(unsigned long flags, unsigned long* changed = nullptr);
     /// Raises the counters on the card and takes them over, so that the token's own change never looks foreign.
     bool UpdateCacheFile(unsigned long flags);
+    /// CMDWrapper::TellOfChangedPin, with which the token's own change doesn't look foreign.
+    bool TellOfChangedPin() { return UpdateCacheFile(MD_OPERATION_CHANGE_CACHE_PIN); }
 
     /// How often the token has noticed that another program had changed a PIN.
     unsigned long GetForeignPinChanges() const { return m_foreignPinChanges; }

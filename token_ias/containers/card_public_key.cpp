@@ -1,6 +1,6 @@
 #include "token_ias/containers/card_public_key.h"
 
-#include "token/containers/member_attributes.h"
+#include "token/objects/object_attributes.h"
 #include "token/require.h"
 #include "token_ias/containers/container_types.h"
 

@@ -2,7 +2,7 @@
 
 #include "md/container_map.h"
 #include "pkcs11/api/log_frame.h"
-#include "token/containers/member_attributes.h"
+#include "token/objects/object_attributes.h"
 #include "token/require.h"
 #include "token_ias/card/card_access.h"
 #include "token_ias/card/card_files.h"
@@ -39,6 +39,12 @@ bool DeleteFile(CMDWrapper& wrapper, const CKeyContainer& container)
         isDeleted = true;
     }
     return isDeleted;
+}
+
+void RequireDeleted(CMDWrapper& wrapper, CKeyContainer& container)
+{
+    container.GetKnownCertificate().Replace({nullptr, 0},
+                                            [&] { Require(DeleteFile(wrapper, container), CKR_DEVICE_ERROR); });
 }
 
 void WriteFile(CMDWrapper& wrapper, const CKeyContainer& container, const CP11Object& certificate)
@@ -85,9 +91,8 @@ void CContainers::writeContainerCertificate(CKeyContainer& container, std::uniqu
 {
     Require(m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
     CMDWrapper wrapper = m_card.MakeWrapper();
-    container.GetKnownCertificate().Expect(GetRun(*certificate, CKA_VALUE));
-    WriteFile(wrapper, container, *certificate);
-    container.GetKnownCertificate().Learn(GetRun(*certificate, CKA_VALUE));
+    container.GetKnownCertificate().Replace(GetRun(*certificate, CKA_VALUE),
+                                            [&] { WriteFile(wrapper, container, *certificate); });
     container.ReplaceCertificate(std::move(certificate));
     RunReported(
         [&] {
@@ -97,9 +102,8 @@ void CContainers::writeContainerCertificate(CKeyContainer& container, std::uniqu
         },
         [&](CK_RV) {
             container.ReplaceCertificate(nullptr);
-            container.GetKnownCertificate().Expect({nullptr, 0});
             (void)m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES);
-            DeleteFile(wrapper, container);
+            GetFailureOf([&] { RequireDeleted(wrapper, container); });
         });
 }
 
@@ -107,9 +111,7 @@ std::unique_ptr<CP11Certificate> CContainers::deleteContainerCertificate(CKeyCon
 {
     Require(m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
     CMDWrapper wrapper = m_card.MakeWrapper();
-    container.GetKnownCertificate().Expect({nullptr, 0});
-    Require(DeleteFile(wrapper, container), CKR_DEVICE_ERROR);
-    container.GetKnownCertificate().Learn({nullptr, 0});
+    RequireDeleted(wrapper, container);
     return container.ReplaceCertificate(nullptr);
 }
 

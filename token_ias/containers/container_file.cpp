@@ -75,14 +75,13 @@ void CContainers::writeContainerExtData(CKeyContainer& container)
             stored.Clear();
         const CSecureBytes content = EncodeContainerFile(container, paired, {stored.GetData(), stored.GetLength()});
 
-        CKnownContent& known = m_knownFiles[container.GetIndex()];
-        known.Expect({content.data(), content.size()});
-        (void)m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES);
-        const auto write = state == EFileState::Missing ? CreateCardFile : RewriteCardFile;
-        RequireWritten(
-            write(wrapper, kP11Directory, name, {content.data(), content.size()}, MD_FILE_EVERYONE_READ_USER_WRITE),
-            name);
-        known.Learn({content.data(), content.size()});
+        m_knownFiles[container.GetIndex()].Replace({content.data(), content.size()}, [&] {
+            (void)m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES);
+            const auto write = state == EFileState::Missing ? CreateCardFile : RewriteCardFile;
+            RequireWritten(
+                write(wrapper, kP11Directory, name, {content.data(), content.size()}, MD_FILE_EVERYONE_READ_USER_WRITE),
+                name);
+        });
     });
 }
 

@@ -1,7 +1,7 @@
 // The life of the container list, and the containers that wait in memory.
 
 #include "token/card_token.h"
-#include "token/containers/member_attributes.h"
+#include "token/objects/object_attributes.h"
 #include "token/objects/object_filler.h"
 #include "token/objects/object_shelf.h"
 #include "token/require.h"

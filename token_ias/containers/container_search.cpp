@@ -3,7 +3,7 @@
 #include "md/card_wrapper.h"
 #include "pkcs11/api/log_frame.h"
 #include "pkcs11/objects/template.h"
-#include "token/containers/member_attributes.h"
+#include "token/objects/object_attributes.h"
 #include "token/require.h"
 #include "token_ias/containers/containers.h"
 #include "token_ias/containers/ec_key_link.h"

@@ -1,7 +1,7 @@
 // Containers on the card: reserving one, removing one, and noticing that another program has been at one.
 
 #include "token/card_token.h"
-#include "token/containers/member_attributes.h"
+#include "token/objects/object_attributes.h"
 #include "token/require.h"
 #include "token_ias/card/card_access.h"
 #include "token_ias/containers/card_public_key.h"
@@ -117,22 +117,24 @@ void CContainers::restoreMapRecord(CKeyContainer& container)
 
 void CContainers::destroyTokenContainer(CKeyContainer& container)
 {
+    const auto erase = [&] {
+        CMDWrapper wrapper = m_card.MakeWrapper();
+        // The key goes first: after an interruption nobody could name one that has lost its certificate.
+        const bool isErased = wrapper.DestroyContainer(container.GetIndex());
+        // A full card has no room for a new list of files yet, but has it without the certificate.
+        Require(isErased || wrapper.GetLastError() == kScardFileNotFound ||
+                    wrapper.GetLastError() == kScardWriteTooMany,
+                CKR_DEVICE_ERROR);
+        DeleteFiles(wrapper, ListFiles(wrapper, container.GetIndex()));
+        Require(wrapper.CMapDestroyContainer(container.GetIndex()), CKR_DEVICE_ERROR);
+        (void)m_card.ReadCacheFile(kAllCacheCounters);
+    };
     const auto work = [&] {
         if (container.IsOnCard()) {
             if (container.GetCertificate() != nullptr)
                 Require(m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
-            container.GetKnownCertificate().Expect({nullptr, 0});
             container.ExpectNoKey();
-            CMDWrapper wrapper = m_card.MakeWrapper();
-            // The key goes first: after an interruption nobody could name one that has lost its certificate.
-            const bool isErased = wrapper.DestroyContainer(container.GetIndex());
-            // A full card has no room for a new list of files yet, but has it without the certificate.
-            Require(isErased || wrapper.GetLastError() == kScardFileNotFound ||
-                        wrapper.GetLastError() == kScardWriteTooMany,
-                    CKR_DEVICE_ERROR);
-            DeleteFiles(wrapper, ListFiles(wrapper, container.GetIndex()));
-            Require(wrapper.CMapDestroyContainer(container.GetIndex()), CKR_DEVICE_ERROR);
-            (void)m_card.ReadCacheFile(kAllCacheCounters);
+            container.GetKnownCertificate().Replace({nullptr, 0}, erase);
         }
         removeContainer(container);
     };

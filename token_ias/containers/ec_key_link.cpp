@@ -1,7 +1,7 @@
 #include "token_ias/containers/ec_key_link.h"
 
 #include "md/card_wrapper.h"
-#include "token/containers/member_attributes.h"
+#include "token/objects/object_attributes.h"
 #include "token_ias/containers/key_checks.h"
 
 #include <string_view>

@@ -4,8 +4,8 @@
 #include "md/card_wrapper.h"
 #include "pkcs11/objects/ec_domain.h"
 #include "pkcs11/slots/token.h"
-#include "token/containers/member_attributes.h"
 #include "token/method_frame.h"
+#include "token/objects/object_attributes.h"
 #include "token/require.h"
 #include "token_ias/ias_dialect.h"
 

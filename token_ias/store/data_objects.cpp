@@ -114,19 +114,21 @@ void CDataObjects::writeTokenDataObject(const CP11Object& object, bool create)
     const auto work = [&] {
         const std::string name = RequireDataFileName(object);
         const CSecureBytes content = EncodeDataFile(object, m_token.GetULong(TOKEN_A_FREE_PUBLIC_MEM));
-        if (!create)
-            prepareChange(object, {content.data(), content.size()});
-        Require(m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
-        CMDWrapper wrapper = m_card.MakeWrapper();
-        if (create && wrapper.ExistFile(kP11Directory, name.c_str()) && IsAbandoned(wrapper, name))
-            (void)wrapper.DeleteFile(kP11Directory, name.c_str());
-        const auto write = create ? CreateCardFile : RewriteCardFile;
-        const write_result result =
-            write(wrapper, kP11Directory, name.c_str(), {content.data(), content.size()},
-                  object.GetBool(CKA_PRIVATE) ? MD_FILE_USER_READ_WRITE : MD_FILE_EVERYONE_READ_USER_WRITE);
-        Require(result.failed == write_result::None, CKR_DEVICE_ERROR);
-        if (!create)
-            m_knownFiles[name].Learn({content.data(), content.size()});
+        const auto write = [&] {
+            Require(m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
+            CMDWrapper wrapper = m_card.MakeWrapper();
+            if (create && wrapper.ExistFile(kP11Directory, name.c_str()) && IsAbandoned(wrapper, name))
+                (void)wrapper.DeleteFile(kP11Directory, name.c_str());
+            const auto writeFile = create ? CreateCardFile : RewriteCardFile;
+            const write_result result =
+                writeFile(wrapper, kP11Directory, name.c_str(), {content.data(), content.size()},
+                          object.GetBool(CKA_PRIVATE) ? MD_FILE_USER_READ_WRITE : MD_FILE_EVERYONE_READ_USER_WRITE);
+            Require(result.failed == write_result::None, CKR_DEVICE_ERROR);
+        };
+        if (create)
+            write();
+        else
+            changeFile(object, {content.data(), content.size()}, write);
     };
     CLogFrame("CP11TokenIAS::writeTokenDataObject", "%p,%s", static_cast<const void*>(&object),
               create ? "CREATE" : "UPDATE")
@@ -136,8 +138,7 @@ void CDataObjects::writeTokenDataObject(const CP11Object& object, bool create)
 
 void CDataObjects::destroyDataObject(CP11Object& object)
 {
-    prepareChange(object, {nullptr, 0});
-    deleteDataFile(RequireDataFileName(object));
+    changeFile(object, {nullptr, 0}, [&] { deleteDataFile(RequireDataFileName(object)); });
     removeDataObject(object);
 }
 

@@ -2,7 +2,7 @@
 
 #include "crypto/keys/ecc_key.h"
 #include "token/card_token.h"
-#include "token/containers/member_attributes.h"
+#include "token/objects/object_attributes.h"
 #include "token/objects/object_filler.h"
 #include "token/require.h"
 #include "token_ias/card/card_access.h"

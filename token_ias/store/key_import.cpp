@@ -1,9 +1,9 @@
 // Keys that an application brings.
 
 #include "token/card_token.h"
-#include "token/containers/member_attributes.h"
 #include "token/containers/member_rules.h"
 #include "token/error_lines.h"
+#include "token/objects/object_attributes.h"
 #include "token/objects/object_filler.h"
 #include "token/objects/object_shelf.h"
 #include "token/require.h"

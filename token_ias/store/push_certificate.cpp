@@ -1,8 +1,8 @@
 // A new certificate finds its place: the container of its key, or else one of the stores.
 
 #include "token/card_token.h"
-#include "token/containers/member_attributes.h"
 #include "token/containers/member_rules.h"
+#include "token/objects/object_attributes.h"
 #include "token/objects/object_filler.h"
 #include "token/require.h"
 #include "token_ias/card/card_access.h"

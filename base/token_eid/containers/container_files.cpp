@@ -8,7 +8,7 @@
 #include "base/token_eid/containers/stored_files.h"
 #include "base/token_eid/eid_dialect.h"
 #include "token/card_token.h"
-#include "token/containers/member_attributes.h"
+#include "token/objects/object_attributes.h"
 #include "token/require.h"
 #include "token/stores/file_content.h"
 
@@ -103,18 +103,18 @@ void CContainers::writeContainerFile(CKeyContainer& container)
         Require(state != EFileState::CardFailed && state != EFileState::Forbidden, CKR_DEVICE_ERROR, kReadFailed);
         const CSecureBytes content = encodeContainerFile(container, stored);
 
-        CKnownContent& known = m_knownFiles[container.GetIndex()];
-        known.Expect({content.data(), content.size()});
-        if (state != EFileState::Missing) {
-            RequireSuccess(RewriteCardFile(m_card, BK_MD_DIR_VENDOR, name, {content.data(), content.size()}, stored),
-                           "BKMD_WriteFile");
-        } else {
-            m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES);
-            RequireSuccess(BKMD_CreateFile(m_card.GetContext(), BK_MD_DIR_VENDOR, name, content.data(), content.size(),
-                                           BK_MD_ACCESS_PUBLIC),
-                           "BKMD_CreateFile");
-        }
-        known.Learn({content.data(), content.size()});
+        m_knownFiles[container.GetIndex()].Replace({content.data(), content.size()}, [&] {
+            if (state != EFileState::Missing) {
+                RequireSuccess(
+                    RewriteCardFile(m_card, BK_MD_DIR_VENDOR, name, {content.data(), content.size()}, stored),
+                    "BKMD_WriteFile");
+            } else {
+                m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES);
+                RequireSuccess(BKMD_CreateFile(m_card.GetContext(), BK_MD_DIR_VENDOR, name, content.data(),
+                                               content.size(), BK_MD_ACCESS_PUBLIC),
+                               "BKMD_CreateFile");
+            }
+        });
     });
 }
 
@@ -170,14 +170,14 @@ void CContainers::writeContainerCertificate(CKeyContainer& container, std::uniqu
     BKMD_FILE_NAME name;
     NameCertificateFile(card, container, name);
     const CByteRun value = GetRun(*certificate, CKA_VALUE);
-    container.GetKnownCertificate().Expect(value);
-    if (BKMD_DeleteFile(card, BK_MD_DIR_MSCP, name) == 0) {
-        LogPrint(LOG_WARNING, "File existed.\n");
-        container.SetUnreadCertificate(false);
-    }
-    RequireSuccess(BKMD_CreateFile(card, BK_MD_DIR_MSCP, name, value.data, value.size, BK_MD_ACCESS_PUBLIC),
-                   "BKMD_CreateFile");
-    container.GetKnownCertificate().Learn(value);
+    container.GetKnownCertificate().Replace(value, [&] {
+        if (BKMD_DeleteFile(card, BK_MD_DIR_MSCP, name) == 0) {
+            LogPrint(LOG_WARNING, "File existed.\n");
+            container.SetUnreadCertificate(false);
+        }
+        RequireSuccess(BKMD_CreateFile(card, BK_MD_DIR_MSCP, name, value.data, value.size, BK_MD_ACCESS_PUBLIC),
+                       "BKMD_CreateFile");
+    });
     container.SetUnreadCertificate(false);
 
     container.ReplaceCertificate(std::move(certificate));
@@ -207,13 +207,13 @@ bool CContainers::deleteContainerCertificate(CKeyContainer& container)
     m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES);
     BKMD_FILE_NAME name;
     NameCertificateFile(m_card.GetContext(), container, name);
-    container.GetKnownCertificate().Expect({nullptr, 0});
     // A deletion can fail when the file is gone already; the next attempt must not fail for that.
-    if (cardlib::IgnoreAbsence(BKMD_DeleteFile(m_card.GetContext(), BK_MD_DIR_MSCP, name)) != 0) {
-        LogPrint(LOG_ERROR, "BKMD_DeleteFile function call failed.\n");
+    const auto remove = [&] {
+        RequireSuccess(cardlib::IgnoreAbsence(BKMD_DeleteFile(m_card.GetContext(), BK_MD_DIR_MSCP, name)),
+                       "BKMD_DeleteFile");
+    };
+    if (GetFailureOf([&] { container.GetKnownCertificate().Replace({nullptr, 0}, remove); }) != CKR_OK)
         return false;
-    }
-    container.GetKnownCertificate().Learn({nullptr, 0});
     m_token.RemoveObject(container.ReplaceCertificate(nullptr).get());
     return true;
 }

@@ -8,8 +8,8 @@
 #include "base/token_eid/eid_dialect.h"
 #include "pkcs11/objects/rsa_key_object.h"
 #include "token/card_token.h"
-#include "token/containers/member_attributes.h"
 #include "token/containers/member_rules.h"
+#include "token/objects/object_attributes.h"
 #include "token/objects/object_filler.h"
 #include "token/require.h"
 

@@ -8,8 +8,8 @@
 #include "base/token_eid/containers/containers.h"
 #include "base/token_eid/eid_dialect.h"
 #include "pkcs11/objects/rsa_key_object.h"
-#include "token/containers/member_attributes.h"
 #include "token/containers/new_keys.h"
+#include "token/objects/object_attributes.h"
 #include "token/require.h"
 
 #include <algorithm>

@@ -128,22 +128,22 @@ void CDataObjects::writeDataObject(const CP11Object& object, bool create)
     const auto work = [&] {
         const std::string name = RequireDataFileName(object);
         const CSecureBytes content = EncodeDataFile(object, m_token.GetULong(TOKEN_A_FREE_PUBLIC_MEM));
-        if (!create)
-            prepareChange(object, {content.data(), content.size()});
-        m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES);
-        if (create)
+        if (create) {
+            m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES);
             return RequireSuccess(
                 CreateDataFile(m_card, name.c_str(), content,
                                object.GetBool(CKA_PRIVATE) ? BK_MD_ACCESS_PRIVATE : BK_MD_ACCESS_PUBLIC),
                 "BKMD_CreateFile");
-
-        CCardBuffer previous;
-        Require(ReadCardFile(m_card, BK_MD_DIR_VENDOR, name.c_str(), previous) != EFileState::CardFailed,
-                CKR_DEVICE_ERROR, "BKMD_ReadFile function call failed.\n");
-        RequireSuccess(
-            RewriteCardFile(m_card, BK_MD_DIR_VENDOR, name.c_str(), {content.data(), content.size()}, previous),
-            "BKMD_WriteFile");
-        m_knownFiles[name].Learn({content.data(), content.size()});
+        }
+        changeFile(object, {content.data(), content.size()}, [&] {
+            m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES);
+            CCardBuffer previous;
+            Require(ReadCardFile(m_card, BK_MD_DIR_VENDOR, name.c_str(), previous) != EFileState::CardFailed,
+                    CKR_DEVICE_ERROR, "BKMD_ReadFile function call failed.\n");
+            RequireSuccess(
+                RewriteCardFile(m_card, BK_MD_DIR_VENDOR, name.c_str(), {content.data(), content.size()}, previous),
+                "BKMD_WriteFile");
+        });
     };
     CLogFrame("CP11Token_eiD::writeDataObject", "%p,%s", static_cast<const void*>(&object),
               create ? "CREATE" : "UPDATE")
@@ -153,16 +153,17 @@ void CDataObjects::writeDataObject(const CP11Object& object, bool create)
 
 void CDataObjects::destroyDataObject(CP11Object& object)
 {
-    prepareChange(object, {nullptr, 0});
-    m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES);
-    const std::string name = RequireDataFileName(object);
-    const unsigned number = *ParseDataFileName(name);
-    LogPrint(LOG_INFO, "Data file name : %s\n", name.c_str());
-    LogPrint(LOG_INFO, "Data file index : %u\n", number);
-    // A deletion can fail when the file is gone already; the next attempt must not fail for that.
-    RequireSuccess(cardlib::IgnoreAbsence(BKMD_DeleteFile(m_card.GetContext(), BK_MD_DIR_VENDOR, name.c_str())),
-                   "BKMD_DeleteFile");
-    m_numbers.MarkFree(number);
+    changeFile(object, {nullptr, 0}, [&] {
+        m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES);
+        const std::string name = RequireDataFileName(object);
+        const unsigned number = *ParseDataFileName(name);
+        LogPrint(LOG_INFO, "Data file name : %s\n", name.c_str());
+        LogPrint(LOG_INFO, "Data file index : %u\n", number);
+        // A deletion can fail when the file is gone already; the next attempt must not fail for that.
+        RequireSuccess(cardlib::IgnoreAbsence(BKMD_DeleteFile(m_card.GetContext(), BK_MD_DIR_VENDOR, name.c_str())),
+                       "BKMD_DeleteFile");
+        m_numbers.MarkFree(number);
+    });
     removeDataObject(object);
 }
 

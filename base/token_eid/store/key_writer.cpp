@@ -7,10 +7,10 @@
 #include "base/token_eid/eid_dialect.h"
 #include "pkcs11/objects/template.h"
 #include "token/card_token.h"
-#include "token/containers/member_attributes.h"
 #include "token/containers/member_rules.h"
 #include "token/containers/new_keys.h"
 #include "token/error_lines.h"
+#include "token/objects/object_attributes.h"
 #include "token/objects/object_filler.h"
 #include "token/require.h"
 

@@ -1,7 +1,7 @@
 /// Signing and deciphering with the eiD card's keys; OpenSSL checks every result.
 #include "common/bytes/hex_text.h"
 #include "tests/base/token_eid/fixture/eid_module.h"
-#include "tests/token_ias/fixture/hashes.h"
+#include "tests/token/fixture/hashes.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 /// How many commands the everyday operations send to the eiD card.
 #include "tests/base/token_eid/fixture/eid_module.h"
-#include "tests/token_ias/fixture/command_budget.h"
+#include "tests/token/fixture/command_budget.h"
 
 TEST(EidCommands, StayWithinTheirBudgets)
 {

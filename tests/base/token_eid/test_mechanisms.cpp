@@ -1,6 +1,6 @@
 /// The mechanism table, and what the older module does in software; OpenSSL checks every result.
 #include "tests/base/token_eid/fixture/eid_module.h"
-#include "tests/token_ias/fixture/hashes.h"
+#include "tests/token/fixture/hashes.h"
 
 #include <openssl/evp.h>
 

@@ -1,7 +1,7 @@
 /// What the token makes of an inserted card, and what it tells of it.
 #include "common/bytes/hex_text.h"
 #include "tests/base/token_eid/fixture/eid_module.h"
-#include "tests/token_ias/fixture/recorded_card.h"
+#include "tests/token/fixture/recorded_card.h"
 #include "token/vendor/hw_feature_object.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include "tests/reader/reader_test.h"
 #include "tests/support/installation.h"
 #include "tests/support/loaded_module.h"
-#include "tests/token_ias/fixture/test_key.h"
+#include "tests/token/fixture/test_key.h"
 
 TEST(CardPower, IsRestoredUnderALoginThatGoesOn)
 {

@@ -5,9 +5,9 @@
 #include "tests/support/exported_names.h"
 #include "tests/support/installation.h"
 #include "tests/support/loaded_module.h"
+#include "tests/token/fixture/recorded_card.h"
+#include "tests/token/fixture/test_key.h"
 #include "tests/token_ias/fixture/administrator.h"
-#include "tests/token_ias/fixture/recorded_card.h"
-#include "tests/token_ias/fixture/test_key.h"
 #include "token/pins/pin_program.h"
 
 #include <PCSC/winscard.h>

@@ -5,7 +5,7 @@
 #include "tests/common/temporary_folder.h"
 #include "tests/support/loaded_module.h"
 #include "tests/support/test_display.h"
-#include "tests/token_ias/fixture/test_key.h"
+#include "tests/token/fixture/test_key.h"
 #include "token/vendor/vendor_constants.h"
 
 #include <future>

@@ -3,7 +3,7 @@
 #include "tests/card/pcsc_service.h"
 #include "tests/support/child_process.h"
 #include "tests/support/loaded_module.h"
-#include "tests/token_ias/fixture/test_key.h"
+#include "tests/token/fixture/test_key.h"
 
 namespace {
 

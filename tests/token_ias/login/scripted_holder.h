@@ -1,7 +1,7 @@
 /// A holder of an IAS card who answers the token's dialogs by scripts.
 #pragma once
 
-#include "tests/token_ias/fixture/scripted_dialogs.h"
+#include "tests/token/fixture/scripted_dialogs.h"
 #include "tests/token_ias/login/card_pins.h"
 
 class ScriptedHolder : public ScriptedDialogs

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "tests/md/wrapped_card.h"
-#include "tests/token_ias/fixture/object_checks.h"
+#include "tests/token/fixture/object_checks.h"
 #include "tests/token_ias/fixture/test_module.h"
 
 #include <set>

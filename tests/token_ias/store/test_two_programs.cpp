@@ -1,5 +1,5 @@
+#include "tests/token/fixture/two_programs.h"
 #include "tests/token_ias/fixture/test_module.h"
-#include "tests/token_ias/fixture/two_programs.h"
 
 TEST(TwoPrograms, UndoNothingOfEachOther) { expectNoChangeIsUndone<TestModule>(ModuleSetup()); }
 

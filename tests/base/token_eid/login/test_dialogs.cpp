@@ -1,6 +1,6 @@
 /// PINs that the holder types into the dialog of the PIN program.
 #include "tests/base/token_eid/login/eid_pins.h"
-#include "tests/token_ias/fixture/scripted_dialogs.h"
+#include "tests/token/fixture/scripted_dialogs.h"
 
 #include <fstream>
 

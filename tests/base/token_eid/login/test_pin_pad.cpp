@@ -1,7 +1,7 @@
 /// PINs that the holder types on the reader.
 #include "common/bytes/hex_text.h"
 #include "tests/base/token_eid/login/eid_pins.h"
-#include "tests/token_ias/fixture/scripted_dialogs.h"
+#include "tests/token/fixture/scripted_dialogs.h"
 
 namespace {
 

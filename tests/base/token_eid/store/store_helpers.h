@@ -3,7 +3,7 @@
 
 #include "base/cardlib/cardlib.h"
 #include "tests/base/token_eid/fixture/eid_module.h"
-#include "tests/token_ias/fixture/object_checks.h"
+#include "tests/token/fixture/object_checks.h"
 
 // Instruction bytes, for faults.
 constexpr uint8_t kInsCreateKey = 0x71;

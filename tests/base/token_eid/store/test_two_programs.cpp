@@ -1,5 +1,5 @@
 #include "tests/base/token_eid/store/store_helpers.h"
-#include "tests/token_ias/fixture/two_programs.h"
+#include "tests/token/fixture/two_programs.h"
 
 TEST(EidTwoPrograms, UndoNothingOfEachOther) { expectNoChangeIsUndone<EidModule>(withoutSessionPins()); }
 

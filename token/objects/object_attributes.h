@@ -1,4 +1,4 @@
-/// Short ways to read and copy the attributes of containers and their members. An object always has all attributes of
+/// Short ways to read and copy the attributes of objects and containers. An object always has all attributes of
 /// its class, so a missing one is one that is empty.
 #pragma once
 

@@ -1,4 +1,4 @@
-#include "token/containers/member_attributes.h"
+#include "token/objects/object_attributes.h"
 
 #include "token/objects/object_classes.h"
 #include "token/require.h"
