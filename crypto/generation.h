@@ -5,8 +5,8 @@ struct crypto_generation
 {
     /// Bytes may follow a certificate store: a card's file can be longer than what it holds.
     bool allowsBytesAfterStore;
-    /// A certificate store passes over every certificate that is no root, when it is read and when one is added.
-    bool storesOnlyRoots;
+    /// A certificate store shows and takes only roots. What else its file has stays there.
+    bool showsOnlyRoots;
 };
 
 extern const crypto_generation kCryptoGeneration;

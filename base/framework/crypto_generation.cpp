@@ -2,5 +2,5 @@
 
 const crypto_generation kCryptoGeneration = {
     /*allowsBytesAfterStore=*/false,
-    /*storesOnlyRoots=*/true,
+    /*showsOnlyRoots=*/true,
 };

@@ -163,9 +163,10 @@ int asn_msroots_attribute_store_synchronize(asn_msroots_attribute_store* store, 
     if (!IsStore(store) || certificates == nullptr || certificates->magic != kAsnStoreMagic)
         return -1;
     const auto is_gone = [certificates](const entry& e) {
-        for (const asn_node* node = certificates->certificates.get(); node != nullptr; node = node->next)
-            if (IsKeyOf(e, node))
-                return false;
+        for (const asn_node* chain : {certificates->certificates.get(), certificates->hidden.get()})
+            for (const asn_node* node = chain; node != nullptr; node = node->next)
+                if (IsKeyOf(e, node))
+                    return false;
         return true;
     };
     auto& entries = store->entries;

@@ -13,28 +13,32 @@ constexpr const char* kSignedData = "1.2.840.113549.1.7.2";
 
 bool IsStore(const asn_msroots_store* store) { return store != nullptr && store->magic == kAsnStoreMagic; }
 
-bool IsOfRealLength(const asn_node* certificates)
+size_t Count(const asn_node* chain)
 {
     size_t count = 0;
-    for (; certificates != nullptr; certificates = certificates->next)
+    for (; chain != nullptr; chain = chain->next)
         ++count;
-    return count <= kMaxStoreCertificates;
+    return count;
 }
 
-/// Adds a copy at the end, unless the same is there or the store takes none of its kind; -1 on lack of memory.
-int Add(asn_msroots_store* store, const asn_node* certificate)
+/// 1 for a certificate that the store shows, 0 for one that it hides, -1 on lack of memory.
+int IsShown(const asn_node* certificate)
 {
-    if (asn_node_count_equal(store->certificates.get(), certificate) > 0)
+    return kCryptoGeneration.showsOnlyRoots ? asn_x509_is_root(certificate) : 1;
+}
+
+/// Adds a copy at the end, unless the same is there; -1 on lack of memory.
+int Add(asn_node_ptr& chain, const asn_node* certificate)
+{
+    if (asn_node_count_equal(chain.get(), certificate) > 0)
         return 0;
-    if (const int isRoot = kCryptoGeneration.storesOnlyRoots ? asn_x509_is_root(certificate) : 1; isRoot != 1)
-        return isRoot;
     asn_node* copy = asn_node_clone(certificate);
     if (copy == nullptr)
         return -1;
-    if (store->certificates)
-        asn_node_insert(asn_node_last(store->certificates.get()), copy, false);
+    if (chain)
+        asn_node_insert(asn_node_last(chain.get()), copy, false);
     else
-        store->certificates.reset(copy);
+        chain.reset(copy);
     return 1;
 }
 
@@ -55,11 +59,13 @@ bool Read(const asn_node* file, asn_msroots_store* store)
         !content.IsAtEnd() || !signed_data.IsAtEnd())
         return false;
 
-    if (!IsOfRealLength(asn_node_child(certificates)))
+    if (Count(asn_node_child(certificates)) > kMaxStoreCertificates)
         return false;
-    for (const asn_node* node = asn_node_child(certificates); node != nullptr; node = node->next)
-        if (Add(store, node) < 0)
+    for (const asn_node* node = asn_node_child(certificates); node != nullptr; node = node->next) {
+        const int isShown = IsShown(node);
+        if (isShown < 0 || Add(isShown > 0 ? store->certificates : store->hidden, node) < 0)
             return false;
+    }
     return true;
 }
 
@@ -74,9 +80,10 @@ asn_node_ptr MakeFile(const asn_msroots_store* store)
            asn_add(signed_data, "31") != nullptr &&
            asn_add_value(asn_add(signed_data, "30"), "06", kData, strlen(kData)) != nullptr;
 
-    asn_node* certificates = made && store->certificates ? asn_add(signed_data, "A0") : nullptr;
-    for (asn_node* node = store->certificates.get(); made && node != nullptr; node = node->next)
-        made = asn_node_insert(certificates, node, true, true) > 0;
+    asn_node* certificates = made && (store->certificates || store->hidden) ? asn_add(signed_data, "A0") : nullptr;
+    for (asn_node* chain : {store->certificates.get(), store->hidden.get()})
+        for (asn_node* node = chain; made && node != nullptr; node = node->next)
+            made = asn_node_insert(certificates, node, true, true) > 0;
     made = made && asn_add(signed_data, "31") != nullptr;
     return made ? std::move(info) : nullptr;
 }
@@ -116,7 +123,8 @@ int asn_msroots_store_build(const asn_msroots_store* store, uint8_t* output, uin
 {
     if (!IsStore(store) || size == nullptr)
         return -1;
-    const asn_node_ptr file = IsOfRealLength(store->certificates.get()) ? MakeFile(store) : nullptr;
+    const size_t count = Count(store->certificates.get()) + Count(store->hidden.get());
+    const asn_node_ptr file = count <= kMaxStoreCertificates ? MakeFile(store) : nullptr;
     return file ? asn_write_store(file.get(), output, size) : -1;
 }
 
@@ -149,7 +157,10 @@ int asn_msroots_store_enum(const asn_msroots_store* store, int32_t* cursor, uint
 int asn_msroots_store_set(asn_msroots_store* store, const void* certificate, uint64_t length)
 {
     const asn_node_ptr node(asn_parse(certificate, length));
-    return IsStore(store) && node ? Add(store, node.get()) : -1;
+    if (!IsStore(store) || !node)
+        return -1;
+    const int isShown = IsShown(node.get());
+    return isShown > 0 ? Add(store->certificates, node.get()) : isShown;
 }
 
 int asn_msroots_store_remove(asn_msroots_store* store, const void* certificate, uint64_t length)

@@ -13,7 +13,9 @@ constexpr uint64_t kMaxStoreSize = 0x60000;
 struct asn_msroots_store
 {
     uint32_t magic = kAsnStoreMagic;
-    asn_node_ptr certificates; // a chain in which no two have the same DER
+    // Two chains, in each of which no two have the same DER.
+    asn_node_ptr certificates;
+    asn_node_ptr hidden; // what this generation does not show; it stays in the file, behind the others
 };
 
 /// From the file, of which only the first element counts, or empty from nothing. When it returns -1 there may be a

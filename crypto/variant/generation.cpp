@@ -2,5 +2,5 @@
 
 const crypto_generation kCryptoGeneration = {
     /*allowsBytesAfterStore=*/true,
-    /*storesOnlyRoots=*/false,
+    /*showsOnlyRoots=*/false,
 };

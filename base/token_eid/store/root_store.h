@@ -8,7 +8,7 @@ namespace eid {
 
 class CCardAccess;
 
-/// The files keep root certificates only: any other that they hold is not shown, and is lost with the next change.
+/// It shows root certificates only. Any other that another program has put into the file stays there.
 class CRootStore final : private CCertificateShelf
 {
 public:

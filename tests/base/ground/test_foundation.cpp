@@ -36,7 +36,7 @@ TEST(OlderRandom, DrawsNoBytesWithSuccess)
     EXPECT_FALSE(CRandom::GenerateRandom(nullptr, 0));
 }
 
-TEST(OlderCertificateStore, KeepsOnlyRootsAndRefusesBytesAfterItsEnd)
+TEST(OlderCertificateStore, ShowsOnlyRootsAndRefusesBytesAfterItsEnd)
 {
     const COpenssl openssl;
     const Bytes leaf = MakeCertificate(openssl, "basicConstraints=CA:FALSE");
@@ -52,6 +52,14 @@ TEST(OlderCertificateStore, KeepsOnlyRootsAndRefusesBytesAfterItsEnd)
     EXPECT_EQ(0, asn_msroots_store_remove(store, leaf.data(), leaf.size()));
     EXPECT_EQ(1, asn_msroots_store_remove(store, root.data(), root.size()));
     EXPECT_EQ(1, asn_msroots_store_set(store, root.data(), root.size()));
+
+    // The leaf counts, although nobody can see it.
+    uint64_t size = 0;
+    for (size_t count = 2; count < kMaxStoreCertificates; ++count)
+        asn_node_insert(store->certificates.get(), asn_node_new_hex("05"), false);
+    EXPECT_EQ(0, asn_msroots_store_build(store, nullptr, &size));
+    asn_node_insert(store->certificates.get(), asn_node_new_hex("05"), false);
+    EXPECT_EQ(-1, asn_msroots_store_build(store, nullptr, &size));
     asn_msroots_store_free(store);
 
     file.push_back(0);

@@ -1,10 +1,23 @@
 // Certificates of containers, root certificates, and the device certificate.
 
 #include "tests/base/token_eid/store/store_helpers.h"
+#include "token/stores/store_codec.h"
 
 namespace {
 
 Attributes root(const char* label, int key = 1) { return smallKey(key).certificate(label, CertificateKind::Root); }
+
+/// The file that has these certificates, of whatever kind.
+Bytes storeOf(const std::vector<Bytes>& certificates)
+{
+    asn_msroots_store store;
+    for (auto value = certificates.rbegin(); value != certificates.rend(); ++value) {
+        asn_node* first = asn_parse(value->data(), value->size());
+        first->next = store.certificates.release();
+        store.certificates.reset(first);
+    }
+    return kCertificatesCodec.Encode(store);
+}
 
 EidSetup withDeviceCertificate()
 {
@@ -176,6 +189,25 @@ TEST(EidRoots, OneThatAnotherProgramHasAddedGetsAHandle)
     const CK_OBJECT_HANDLE handle = session.add(certificate);
     EXPECT_EQ(std::vector<CK_OBJECT_HANDLE>{handle}, session.find());
     expectSameAfterRestart(module, session);
+}
+
+TEST(EidRoots, ComeAndGoBeforeTheAuthoritiesOfOtherPrograms)
+{
+    const Bytes authority = valueIn(TestKey::rsa(1).certificate("authority", CertificateKind::Authority));
+    const Attributes old = TestKey::rsa(2).certificate("old", CertificateKind::Root);
+    const Attributes added = root("new");
+    EidModule module;
+    module.card().inside().files().put(kMscp, "msroots", storeOf({authority, valueIn(old)}));
+    module.restart();
+    const Session session = module.openAsUser();
+    const auto shown = session.find();
+    ASSERT_EQ(1u, shown.size());
+
+    const CK_OBJECT_HANDLE handle = session.add(added);
+    EXPECT_EQ(storeOf({valueIn(old), valueIn(added), authority}), contentOf(module, kMscp, "msroots"));
+    for (const CK_OBJECT_HANDLE object : {shown[0], handle})
+        EXPECT_EQ(CKR_OK, session.destroy(object));
+    EXPECT_EQ(storeOf({authority}), contentOf(module, kMscp, "msroots"));
 }
 
 TEST(EidRoots, OutliveOneThatDoesNotFit)
