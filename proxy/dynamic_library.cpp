@@ -93,9 +93,10 @@ void CDynamicLibrary::FailInLoader(uint64_t error, const char* function)
 
 void CDynamicLibrary::SetErrorText(const char* text)
 {
-    m_errorText.reset();
     if (text != nullptr)
         m_errorText = text;
+    else
+        m_errorText.reset();
 }
 
 bool CDynamicLibrary::Load()

@@ -102,7 +102,7 @@ CardAnswer IasKeys::manageEnvironment(const CardCommand& command)
     const bool isSignature = command.p2 == 0xB6;
     const bool signs = (algorithm[0] & 0x0F) < 0x0A;
     demand(signs == isSignature && m_keys.at(slotOf(reference[0]).reference)->takes(algorithm[0]), 0x6A80);
-    (isSignature ? m_signature : m_confidentiality) = {algorithm[0], reference[0]};
+    (isSignature ? m_signature : m_confidentiality) = Template{algorithm[0], reference[0]};
     return {};
 }
 
