@@ -2,8 +2,7 @@
 #include "crypto/keys/rsa_key.h"
 
 #include "common/random_source.h"
-
-#include <mbedtls/rsa.h>
+#include "crypto/mbedtls_rsa.h"
 
 namespace {
 
@@ -35,7 +34,7 @@ void CRSA::free_context::operator()(mbedtls_rsa_context* context) const
 CRSA::context_ptr CRSA::MakeContext()
 {
     context_ptr rsa(new mbedtls_rsa_context);
-    mbedtls_rsa_init(rsa.get(), MBEDTLS_RSA_PKCS_V15, MBEDTLS_MD_NONE);
+    mbedtls_rsa_init(rsa.get());
     return rsa;
 }
 

@@ -1,8 +1,7 @@
 /// What an RSA key does with a message when a card does the RSA operation, and nothing else.
 #include "crypto/keys/pkcs1_encoding.h"
 #include "crypto/keys/rsa_key.h"
-
-#include <mbedtls/rsa.h>
+#include "crypto/mbedtls_rsa.h"
 
 namespace {
 

@@ -2,10 +2,10 @@
 #include "crypto/keys/rsa_key.h"
 
 #include "common/random_source.h"
+#include "crypto/mbedtls_rsa.h"
 
 #include <algorithm>
 #include <cstring>
-#include <mbedtls/rsa.h>
 
 namespace {
 
@@ -54,7 +54,7 @@ void CRSA::Sign(const key_message& message)
         failed = mbedtls_rsa_private(m_rsa.get(), FillRandomForMbedTls, nullptr, output, output);
     } else {
         const mbedtls_md_type_t digest = SetPadding(message);
-        failed = mbedtls_rsa_pkcs1_sign(m_rsa.get(), FillRandomForMbedTls, nullptr, MBEDTLS_RSA_PRIVATE, digest,
+        failed = mbedtls_rsa_pkcs1_sign(m_rsa.get(), FillRandomForMbedTls, nullptr, digest,
                                         static_cast<unsigned>(message.length), message.data, output);
     }
     Require(!failed, KEY_FUNCTION_FAILED);
@@ -78,8 +78,8 @@ void CRSA::Verify(const key_message& message)
     if (IsPaddingOnly())
         return VerifyEncoding(message);
     const mbedtls_md_type_t digest = SetPadding(message);
-    Require(mbedtls_rsa_pkcs1_verify(m_rsa.get(), FillRandomForMbedTls, nullptr, MBEDTLS_RSA_PUBLIC, digest,
-                                     static_cast<unsigned>(message.length), message.data, signature) == 0,
+    Require(mbedtls_rsa_pkcs1_verify(m_rsa.get(), digest, static_cast<unsigned>(message.length), message.data,
+                                     signature) == 0,
             KEY_SIGNATURE_INVALID);
 }
 
@@ -94,8 +94,8 @@ void CRSA::Encrypt(const key_message& message)
     } else {
         SetPadding(message);
         m_output.assign(GetKeyBytes(), 0);
-        failed = mbedtls_rsa_pkcs1_encrypt(m_rsa.get(), FillRandomForMbedTls, nullptr, MBEDTLS_RSA_PUBLIC,
-                                           message.length, message.data, m_output.data());
+        failed = mbedtls_rsa_pkcs1_encrypt(m_rsa.get(), FillRandomForMbedTls, nullptr, message.length, message.data,
+                                           m_output.data());
     }
     Require(!failed, KEY_FUNCTION_FAILED);
 }
@@ -116,8 +116,8 @@ void CRSA::Decrypt(const key_message& message)
         failed = mbedtls_rsa_private(m_rsa.get(), FillRandomForMbedTls, nullptr, message.data, m_output.data());
     } else {
         SetPadding(message);
-        failed = mbedtls_rsa_pkcs1_decrypt(m_rsa.get(), FillRandomForMbedTls, nullptr, MBEDTLS_RSA_PRIVATE, &length,
-                                           message.data, m_output.data(), m_output.size());
+        failed = mbedtls_rsa_pkcs1_decrypt(m_rsa.get(), FillRandomForMbedTls, nullptr, &length, message.data,
+                                           m_output.data(), m_output.size());
     }
     Require(!failed, KEY_FUNCTION_FAILED);
     m_output.resize(length);

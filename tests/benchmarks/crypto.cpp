@@ -4,12 +4,12 @@
 #include "crypto/keys/ecc_key.h"
 #include "crypto/keys/rsa_key.h"
 #include "crypto/keys/symmetric_ciphers.h"
+#include "crypto/mbedtls_rsa.h"
 
 #include <benchmark/benchmark.h>
 #include <mbedtls/aes.h>
 #include <mbedtls/base64.h>
 #include <mbedtls/ecdsa.h>
-#include <mbedtls/rsa.h>
 #include <mbedtls/x509_crt.h>
 #include <vector>
 
@@ -54,7 +54,7 @@ void RsaSign(benchmark::State& state) { SignWith(GetRsaKey(), KEY_MECH_RSA_PKCS1
 void RsaSignAlone(benchmark::State& state)
 {
     mbedtls_rsa_context key;
-    mbedtls_rsa_init(&key, MBEDTLS_RSA_PKCS_V15, 0);
+    mbedtls_rsa_init(&key);
     const auto load = [&](uint64_t id, mbedtls_mpi* number) {
         uint8_t value[256];
         uint64_t length = sizeof value;
@@ -70,8 +70,8 @@ void RsaSignAlone(benchmark::State& state)
     uint8_t signature[256];
     for (auto _ : state) {
         HashMessage(hash);
-        Require(mbedtls_rsa_pkcs1_sign(&key, FillRandomForMbedTls, nullptr, MBEDTLS_RSA_PRIVATE, MBEDTLS_MD_SHA256, 32,
-                                       hash, signature) == 0);
+        Require(mbedtls_rsa_pkcs1_sign(&key, FillRandomForMbedTls, nullptr, MBEDTLS_MD_SHA256, 32, hash, signature) ==
+                0);
     }
     mbedtls_rsa_free(&key);
 }

@@ -3,7 +3,7 @@
 #include <mbedtls/aes.h>
 #include <mbedtls/cmac.h>
 #include <mbedtls/des.h>
-#include <mbedtls/sha256.h>
+#include <mbedtls/md.h>
 
 #include <algorithm>
 #include <stdexcept>
@@ -54,7 +54,7 @@ Bytes tripleDes(int mode, Bytes key, Bytes iv, const Bytes& data)
 Bytes sha256(const Bytes& data)
 {
     Bytes hash(32);
-    check(mbedtls_sha256_ret(data.data(), data.size(), hash.data(), 0));
+    check(mbedtls_md(mbedtls_md_info_from_type(MBEDTLS_MD_SHA256), data.data(), data.size(), hash.data()));
     return hash;
 }
 

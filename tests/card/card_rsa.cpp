@@ -74,11 +74,11 @@ Bytes CardRsa::applyPrivateKey(const Bytes& block, CardRandom& random)
 
 Bytes CardRsa::signPkcs1(mbedtls_md_type_t hash, const Bytes& data, CardRandom& random)
 {
-    mbedtls_rsa_set_padding(&m_context, MBEDTLS_RSA_PKCS_V15, 0);
+    mbedtls_rsa_set_padding(&m_context, MBEDTLS_RSA_PKCS_V15, MBEDTLS_MD_NONE);
     Bytes signature(mbedtls_rsa_get_len(&m_context));
     const bool isSigned =
-        mbedtls_rsa_rsassa_pkcs1_v15_sign(&m_context, CardRandom::fill, &random, MBEDTLS_RSA_PRIVATE, hash,
-                                          static_cast<unsigned>(data.size()), data.data(), signature.data()) == 0;
+        mbedtls_rsa_pkcs1_sign(&m_context, CardRandom::fill, &random, hash, static_cast<unsigned>(data.size()),
+                               data.data(), signature.data()) == 0;
     return isSigned ? signature : Bytes{};
 }
 
@@ -94,11 +94,11 @@ Bytes CardRsa::signPss(mbedtls_md_type_t hash, const Bytes& data, CardRandom& ra
 
 bool CardRsa::decipherPkcs1(const Bytes& data, Bytes& plain, CardRandom& random)
 {
-    mbedtls_rsa_set_padding(&m_context, MBEDTLS_RSA_PKCS_V15, 0);
+    mbedtls_rsa_set_padding(&m_context, MBEDTLS_RSA_PKCS_V15, MBEDTLS_MD_NONE);
     plain.resize(data.size());
     size_t length = 0;
-    const int result = mbedtls_rsa_rsaes_pkcs1_v15_decrypt(&m_context, CardRandom::fill, &random, MBEDTLS_RSA_PRIVATE,
-                                                           &length, data.data(), plain.data(), plain.size());
+    const int result = mbedtls_rsa_pkcs1_decrypt(&m_context, CardRandom::fill, &random, &length, data.data(),
+                                                 plain.data(), plain.size());
     plain.resize(length);
     return result == 0;
 }
@@ -108,8 +108,8 @@ bool CardRsa::decipherOaep(mbedtls_md_type_t hash, const Bytes& data, Bytes& pla
     mbedtls_rsa_set_padding(&m_context, MBEDTLS_RSA_PKCS_V21, hash);
     plain.resize(data.size());
     size_t length = 0;
-    const int result = mbedtls_rsa_rsaes_oaep_decrypt(&m_context, CardRandom::fill, &random, MBEDTLS_RSA_PRIVATE,
-                                                      nullptr, 0, &length, data.data(), plain.data(), plain.size());
+    const int result = mbedtls_rsa_pkcs1_decrypt(&m_context, CardRandom::fill, &random, &length, data.data(),
+                                                 plain.data(), plain.size());
     plain.resize(length);
     return result == 0;
 }

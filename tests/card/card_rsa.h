@@ -1,9 +1,8 @@
 /// An RSA private key on a simulated card.
 #pragma once
 
+#include "crypto/mbedtls_rsa.h"
 #include "tests/card/card_crypto.h"
-
-#include <mbedtls/rsa.h>
 
 struct RsaComponents
 {
@@ -19,7 +18,7 @@ struct RsaComponents
 class CardRsa
 {
 public:
-    CardRsa() { mbedtls_rsa_init(&m_context, MBEDTLS_RSA_PKCS_V15, 0); }
+    CardRsa() { mbedtls_rsa_init(&m_context); }
     ~CardRsa() { mbedtls_rsa_free(&m_context); }
     CardRsa(const CardRsa&) = delete;
     CardRsa& operator=(const CardRsa&) = delete;

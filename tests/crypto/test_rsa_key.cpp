@@ -273,7 +273,7 @@ TEST_F(RsaKey, SaysWhyItMakesNoKey)
     EXPECT_TRUE(fails(KEY_TYPE_INCONSISTENT));
     ASSERT_TRUE(key.SetParam(RSA_P_MODULUS_BITS, 1ull << 32 | 512));
     EXPECT_TRUE(fails(KEY_TYPE_INCONSISTENT));
-    ASSERT_TRUE(key.SetParam(RSA_P_MODULUS_BITS, 512));
+    ASSERT_TRUE(key.SetParam(RSA_P_MODULUS_BITS, 1024));
     SetRandomSource([](void*, size_t) { return false; });
     EXPECT_TRUE(fails(KEY_TYPE_INCONSISTENT));
     SetRandomSource(nullptr);

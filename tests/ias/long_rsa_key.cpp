@@ -32,7 +32,7 @@ struct Number
 
 LongRsaKey::LongRsaKey()
 {
-    mbedtls_rsa_init(&m_context, MBEDTLS_RSA_PKCS_V15, 0);
+    mbedtls_rsa_init(&m_context);
     Number p, q, e;
     if (mbedtls_mpi_read_string(&p.value, 16, kPrime1) != 0 || mbedtls_mpi_read_string(&q.value, 16, kPrime2) != 0 ||
         mbedtls_mpi_lset(&e.value, 65537) != 0 ||
@@ -44,8 +44,8 @@ LongRsaKey::LongRsaKey()
 Bytes LongRsaKey::encipher(const Bytes& plain)
 {
     Bytes cryptogram(kSize);
-    if (mbedtls_rsa_pkcs1_encrypt(&m_context, FillRandomForMbedTls, nullptr, MBEDTLS_RSA_PUBLIC, plain.size(),
-                                  plain.data(), cryptogram.data()) != 0)
+    if (mbedtls_rsa_pkcs1_encrypt(&m_context, FillRandomForMbedTls, nullptr, plain.size(), plain.data(),
+                                  cryptogram.data()) != 0)
         throw std::logic_error("not enciphered");
     return cryptogram;
 }

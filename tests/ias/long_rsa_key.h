@@ -1,10 +1,9 @@
 /// An RSA key of 4096 bits, which would take seconds to generate.
 #pragma once
 
+#include "crypto/mbedtls_rsa.h"
 #include "ias/records/applet_object.h"
 #include "tests/card/bytes.h"
-
-#include <mbedtls/rsa.h>
 
 class LongRsaKey
 {

@@ -1,9 +1,9 @@
 #include "tests/md/filled_card.h"
 
+#include "crypto/mbedtls_rsa.h"
 #include "tests/card/card_crypto.h"
 
 #include <gtest/gtest.h>
-#include <mbedtls/rsa.h>
 
 namespace {
 
@@ -26,7 +26,7 @@ RsaTestKey::RsaTestKey(unsigned bits) : m_bits(bits)
 {
     CardRandom random({0x01});
     mbedtls_rsa_context key;
-    mbedtls_rsa_init(&key, MBEDTLS_RSA_PKCS_V15, 0);
+    mbedtls_rsa_init(&key);
     EXPECT_EQ(0, mbedtls_rsa_gen_key(&key, CardRandom::fill, &random, bits, 65537));
     for (const mbedtls_mpi* number : {&key.N, &key.E, &key.D, &key.P, &key.Q, &key.DP, &key.DQ, &key.QP}) {
         Bytes& bytes = m_numbers.emplace_back(mbedtls_mpi_size(number));

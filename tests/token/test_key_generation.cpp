@@ -150,7 +150,7 @@ TEST(GenerateKeyPair, ASessionPairWorksAndTakesTheNextTwoHandles)
         Attrs publicKey;
         CK_MECHANISM_TYPE signature;
     } rows[] = {
-        {CKM_RSA_PKCS_KEY_PAIR_GEN, Bits(512), CKM_SHA1_RSA_PKCS},
+        {CKM_RSA_PKCS_KEY_PAIR_GEN, Bits(1024), CKM_SHA1_RSA_PKCS},
         {CKM_EC_KEY_PAIR_GEN, Curve(), CKM_ECDSA_SHA256}, // without any key type, as NSS asks
         {CKM_EC_KEY_PAIR_GEN, Curve() + Type(CKK_EC), CKM_ECDSA_SHA256},
     };

@@ -3,9 +3,9 @@
 #include "base/cardlib/applet/applet_info.h"
 #include "base/cardlib/transport/size_code.h"
 #include "crypto/digest.h"
+#include "crypto/mbedtls_rsa.h"
 #include "deployment_keys.h"
 
-#include <mbedtls/rsa.h>
 #include <utility>
 
 using namespace cardlib;
@@ -88,16 +88,15 @@ bool IsSignedByIssuer(const BKMD_CARD_INFO& info, const CCardBuffer& object, CDi
     if (!FindValue(object, BK_MD_TAG_SIGNATURE, signature) || !HashSignedValues(info, object, digest))
         return false;
     uint8_t hash[MBEDTLS_MD_MAX_SIZE];
-    digest.GetResult(hash, DIGEST_FORMAT_RAW);
+    const auto hashLength = static_cast<unsigned>(digest.GetResult(hash, DIGEST_FORMAT_RAW));
 
     mbedtls_rsa_context key;
-    mbedtls_rsa_init(&key, MBEDTLS_RSA_PKCS_V15, 0);
+    mbedtls_rsa_init(&key);
     const bool verified =
         mbedtls_rsa_import_raw(&key, deployment::kEidIssuerModulus, sizeof deployment::kEidIssuerModulus, nullptr, 0,
                                nullptr, 0, nullptr, 0, kIssuerExponent, sizeof kIssuerExponent) == 0 &&
         mbedtls_rsa_complete(&key) == 0 && signature.length == mbedtls_rsa_get_len(&key) &&
-        mbedtls_rsa_pkcs1_verify(&key, nullptr, nullptr, MBEDTLS_RSA_PUBLIC, GetMbedTlsDigest(digest.GetType()), 0,
-                                 hash, signature.data) == 0;
+        mbedtls_rsa_pkcs1_verify(&key, GetMbedTlsDigest(digest.GetType()), hashLength, hash, signature.data) == 0;
     mbedtls_rsa_free(&key);
     return verified;
 }

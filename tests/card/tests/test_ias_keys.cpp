@@ -1,8 +1,7 @@
 /// Keys of the simulated card, judged by other means than the card's own.
+#include "crypto/mbedtls_rsa.h"
 #include "tests/card/card_tlv.h"
 #include "tests/card/ias_keys.h"
-
-#include <mbedtls/rsa.h>
 
 #include <gtest/gtest.h>
 
@@ -49,7 +48,7 @@ struct PublicRsaKey
 {
     explicit PublicRsaKey(const Bytes& object)
     {
-        mbedtls_rsa_init(&context, MBEDTLS_RSA_PKCS_V15, 0);
+        mbedtls_rsa_init(&context);
         const Bytes n = valueAt(object, "FF25/C0");
         const Bytes e = valueAt(object, "FF25/C1");
         mbedtls_rsa_import_raw(&context, n.data(), n.size(), nullptr, 0, nullptr, 0, nullptr, 0, e.data(), e.size());
@@ -86,8 +85,8 @@ TEST(IasKeys, RsaSignaturesVerify)
         const Bytes signature = card.sign(0x47, row.algorithm, hash);
         ASSERT_EQ(128u, signature.size());
         mbedtls_rsa_set_padding(&key.context, row.padding, row.hash);
-        EXPECT_EQ(0, mbedtls_rsa_pkcs1_verify(&key.context, nullptr, nullptr, MBEDTLS_RSA_PUBLIC, row.hash,
-                                              static_cast<unsigned>(hash.size()), hash.data(), signature.data()));
+        EXPECT_EQ(0, mbedtls_rsa_pkcs1_verify(&key.context, row.hash, static_cast<unsigned>(hash.size()), hash.data(),
+                                              signature.data()));
         const uint16_t refusal = refusalOf([&] { card.sign(0x47, row.algorithm, Bytes(row.size + 1)); });
         EXPECT_EQ(row.hash == MBEDTLS_MD_NONE ? 0x9000 : 0x6A80, refusal);
     }
@@ -113,8 +112,8 @@ TEST(IasKeys, DeciphersWhatWasEncipheredForTheKey)
         SCOPED_TRACE(static_cast<int>(row.algorithm));
         Bytes cryptogram(128);
         mbedtls_rsa_set_padding(&key.context, row.padding, row.hash);
-        ASSERT_EQ(0, mbedtls_rsa_pkcs1_encrypt(&key.context, CardRandom::fill, &card.random, MBEDTLS_RSA_PUBLIC,
-                                               secret.size(), secret.data(), cryptogram.data()));
+        ASSERT_EQ(0, mbedtls_rsa_pkcs1_encrypt(&key.context, CardRandom::fill, &card.random, secret.size(),
+                                               secret.data(), cryptogram.data()));
         card.keys.manageEnvironment({0, 0x22, 0x41, 0xB8, element("80", {row.algorithm}) + element("83", {0x47}), {}});
         EXPECT_EQ(secret, card.keys.decipher({0, 0x2A, 0x80, 0x86, Bytes{0x81} + cryptogram, {}}).data);
         cryptogram[5] ^= 1;
