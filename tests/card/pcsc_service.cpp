@@ -109,7 +109,10 @@ void PcscService::runService(const std::vector<std::string>& environment) const
 {
     prctl(PR_SET_PDEATHSIG, SIGKILL);
     const std::string run = m_folder + "/run", drivers = m_folder + "/drivers", conf = m_folder + "/conf";
-    const char* const arguments[] = {kProgram, "--foreground", "--critical", "--config", conf.c_str(), nullptr};
+    // From version 2 on the service asks polkit about each program, and refuses all when it can't reach polkit.
+    const char* const withoutPolkit = PCSCLITE_VERSION_NUMBER[0] >= '2' ? "--disable-polkit" : nullptr;
+    const char* const arguments[] = {kProgram,     "--foreground", "--critical", "--config",
+                                     conf.c_str(), withoutPolkit,  nullptr};
     const char* const variables[] = {environment[0].c_str(), environment[1].c_str(), nullptr};
     if (enterOwnNamespace() && mount(run.c_str(), "/run", nullptr, MS_BIND, nullptr) == 0 &&
         mount(drivers.c_str(), kDriverFolder, nullptr, MS_BIND, nullptr) == 0)

@@ -14,8 +14,11 @@ std::vector<uint8_t> MakeCertificate(const COpenssl& openssl, const std::string&
 
 std::vector<uint8_t> MakeVersion1Certificate(const COpenssl& openssl)
 {
-    openssl.Run("req -new -nodes -keyout key -out request -newkey " + std::string(kTestKey) + " -subj " + kTestSubject);
-    openssl.Run("x509 -req -in request -signkey key -outform DER -out cert.der");
+    openssl.WriteFile("config", "[req]\ndistinguished_name=name\n[name]\n");
+    const std::string arguments = "req -x509 -config config -nodes -keyout key -outform DER -out cert.der -newkey " +
+                                  std::string(kTestKey) + " -subj " + kTestSubject;
+    // OpenSSL 3.5 makes version 3 without this option, which 3.0 doesn't know.
+    openssl.Run(arguments + " -x509v1 2>unknown || openssl " + arguments);
     return openssl.ReadFile("cert.der");
 }
 

@@ -122,6 +122,7 @@ EXPORT udev_device* udev_device_unref(udev_device*) { return nullptr; } // paren
 EXPORT const char* udev_device_get_action(udev_device* device) { return device->action; }
 EXPORT const char* udev_device_get_devnode(udev_device* device) { return device->node.c_str(); }
 EXPORT const char* udev_device_get_sysname(udev_device* device) { return device->name.c_str(); }
+EXPORT const char* udev_device_get_property_value(udev_device*, const char*) { return nullptr; }
 
 EXPORT const char* udev_device_get_sysattr_value(udev_device* device, const char* attribute)
 {
