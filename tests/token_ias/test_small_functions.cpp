@@ -32,6 +32,15 @@ TEST(MechanismInfo, TakesTheSizesOfNewKeysFromTheCard)
     }
 }
 
+TEST(MechanismInfo, TellsASmallestSizeThatSessionKeysCanHaveToo)
+{
+    TestModule module;
+    CK_MECHANISM_INFO info{};
+    ASSERT_EQ(CKR_OK, C_GetMechanismInfo(TestModule::kSlot, CKM_RSA_PKCS_KEY_PAIR_GEN, &info));
+    const Attributes publicKey = {{CKA_MODULUS_BITS, info.ulMinKeySize}};
+    EXPECT_EQ(CKR_OK, module.open().generate(CKM_RSA_PKCS_KEY_PAIR_GEN, publicKey, {{CKA_TOKEN, false}}).code);
+}
+
 TEST(GenerateRandom, FillsExactlyWhatIsAskedFor)
 {
     TestModule module;
