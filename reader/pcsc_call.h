@@ -33,11 +33,12 @@ constexpr unsigned kSharingTries = 300;
 /// At the start of a thread of this room: from here on it can be cancelled only inside CallService.
 inline void ForbidCancel() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, nullptr); }
 
-/// For a call that waits, and has no way to end early but to cancel the thread: the last resort against a service that
-/// never answers. The call must hold nothing of ours.
+/// For a call that may hang with the service. The thread can be cancelled there, and also while it waits for a lock of
+/// the PC/SC library: the last resort when the module is unloaded. The call must hold nothing of ours.
 template <typename Call>
 long CallService(const Call& call)
 {
+    pthread_setcanceltype(PTHREAD_CANCEL_ASYNCHRONOUS, nullptr);
     pthread_setcancelstate(PTHREAD_CANCEL_ENABLE, nullptr);
     const long result = call();
     ForbidCancel();

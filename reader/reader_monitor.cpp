@@ -62,15 +62,10 @@ bool WasSwapped(unsigned long before, unsigned long now)
 }
 
 /// Ends the monitor's wait for the service. On a thread of its own: it asks the service, which may hang.
-class CWaitCanceller final : public CTThread
+class CWaitCanceller final : public CServiceThread
 {
 public:
-    explicit CWaitCanceller(const std::atomic<long>& context) : m_context(context) { Start(); }
-    ~CWaitCanceller() override
-    {
-        Wait(kLongestPause);
-        Terminate();
-    }
+    explicit CWaitCanceller(long context) : m_context(context) {}
 
 private:
     uint64_t Entry() override
@@ -78,14 +73,13 @@ private:
         ForbidCancel();
         // Does nothing when the monitor isn't waiting yet, hence again and again.
         while (!IsStopRequested()) {
-            if (const long context = m_context)
-                CallService([&] { return CallPcsc(SCardCancel, context); });
+            CallService([&] { return CallPcsc(SCardCancel, m_context); });
             usleep(1000);
         }
         return 0;
     }
 
-    const std::atomic<long>& m_context;
+    const long m_context;
 };
 
 /// Null for no line: the readers of the first look have been named already.
@@ -106,10 +100,10 @@ const char* GetEventText(unsigned long event, bool isFirstLook)
 
 } // namespace
 
-CChannelPCSC::CChannelPCSCMonitor::~CChannelPCSCMonitor() { Terminate(); }
-
 long CChannelPCSC::CChannelPCSCMonitor::Begin(unsigned long scope)
 {
+    if (IsRunning())
+        return SCARD_E_NO_SERVICE; // It was left behind, and hangs still.
     m_scope = GetPcscScope(scope);
     m_startResult = SCARD_E_UNEXPECTED;
     m_started.Reset();
@@ -122,21 +116,23 @@ long CChannelPCSC::CChannelPCSCMonitor::Begin(unsigned long scope)
     return m_startResult;
 }
 
-bool CChannelPCSC::CChannelPCSCMonitor::End(uint64_t timeout)
+bool CChannelPCSC::CChannelPCSCMonitor::EndWatch(uint64_t timeout)
 {
+    RequestStop();
     m_stop.Set();
-    {
-        CWaitCanceller canceller(m_context);
-        const uint64_t patience = std::min(timeout, kServicePatience);
-        Wait(patience);
-        if (m_isReporting)
-            Wait(timeout - patience);
+    Owner<CWaitCanceller> canceller;
+    if (const long context = m_context) {
+        canceller.reset(new CWaitCanceller(context));
+        canceller->Start();
     }
-    // A service that hangs holds the thread for ever. While it has no context yet, the PC/SC library is locked for the
-    // whole process, and would stay so: then the thread is left to wait.
-    if (IsRunning() && !m_isReporting && m_context.exchange(0) != 0)
-        Terminate();
-    return !IsRunning();
+    const uint64_t patience = std::min(timeout, kServicePatience);
+    Wait(patience);
+    if (m_isReporting)
+        Wait(timeout - patience);
+    if (m_isReporting)
+        return false;
+    End(0);
+    return true;
 }
 
 unsigned CChannelPCSC::CChannelPCSCMonitor::GetConnectTimeout()
@@ -173,7 +169,7 @@ uint64_t CChannelPCSC::CChannelPCSCMonitor::Entry()
 /// Ends when asked to.
 void CChannelPCSC::CChannelPCSCMonitor::WatchService()
 {
-    while (!m_channel.IsStopping() && WaitForService()) {
+    while (!IsStopRequested() && WaitForService()) {
         try {
             WatchReaders();
             for (Reader& reader : m_readers)
@@ -202,7 +198,7 @@ bool CChannelPCSC::CChannelPCSCMonitor::WaitForService()
 {
     LogPrint(LOG_INFO, "Check service ...\n");
     bool told = false;
-    while (!m_channel.IsStopping()) {
+    while (!IsStopRequested()) {
         SCARDCONTEXT context = 0;
         const long result = CallService([&] { return EstablishContext(m_scope, &context); });
         if (result == SCARD_S_SUCCESS) {
@@ -229,7 +225,7 @@ void CChannelPCSC::CChannelPCSCMonitor::WatchReaders()
         result = WaitForChange(0);
     m_isFirstLook = false;
     SignalStart(result);
-    while (result == SCARD_S_SUCCESS && !m_channel.IsStopping()) {
+    while (result == SCARD_S_SUCCESS && !IsStopRequested()) {
         ReportReachedCards();
         result = UpdateReaders();
         if (result == SCARD_S_SUCCESS)
@@ -332,7 +328,7 @@ void CChannelPCSC::CChannelPCSCMonitor::LoseReader(Reader& reader)
 
 void CChannelPCSC::CChannelPCSCMonitor::Report(const Reader& reader, unsigned long event)
 {
-    if (m_channel.IsStopping())
+    if (IsStopRequested() || m_channel.IsStopping())
         return;
     if (const char* text = GetEventText(event, m_isFirstLook))
         LogPrint(LOG_INFO, "Reader ['%s'] -> %s\n", reader.name.c_str(), text);
