@@ -166,6 +166,7 @@ TEST(CloseSession, LogsOutWhenAnotherProgramHasChangedAPin)
 {
     TestModule module(withKeys());
     const Session staying = module.openAsUser();
+    ASSERT_EQ(CKR_OK, module.open().close()); // the token learns where the card's counter stands
     const Session leaving = module.open();
     ASSERT_EQ(CKR_OK, module.open(kReadWrite, module.plugOtherProgram()).setPin(kUserPin, "2580"));
 
@@ -177,6 +178,50 @@ TEST(CloseSession, LogsOutWhenAnotherProgramHasChangedAPin)
     EXPECT_EQ(CKR_OK, staying.login(CKU_USER, "2580"));
     EXPECT_EQ(CKR_OK, module.open().close());
     EXPECT_EQ(CKS_RW_USER_FUNCTIONS, staying.state());
+}
+
+TEST(CloseSession, KeepsALoginThatIsNewerThanTheChangeOfAPin)
+{
+    const struct
+    {
+        const char* what;
+        CK_USER_TYPE userType;
+        const char* oldPin;
+        CK_STATE state;
+    } rows[] = {
+        {"user", CKU_USER, kUserPin, CKS_RW_USER_FUNCTIONS},
+        {"SO", CKU_SO, kSoPin, CKS_RW_SO_FUNCTIONS},
+        {"signature PIN", CKU_CONTEXT_SPECIFIC, kSignaturePin, CKS_RW_USER_FUNCTIONS},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.what);
+        TestModule module;
+        const Session staying = module.open(), other = module.open(kReadWrite, module.plugOtherProgram());
+        ASSERT_EQ(CKR_OK, other.login(row.userType, row.oldPin));
+        ASSERT_EQ(CKR_OK, other.setPin(row.oldPin, "24682468"));
+
+        ASSERT_EQ(CKR_OK, staying.login(row.userType, "24682468"));
+        for (int i = 0; i < 3; ++i) {
+            const Session leaving = module.open();
+            if (i == 0) // a counter that can't be read doesn't tell where it stands
+                module.card().forge = [](const Bytes&, Bytes& answer) { answer = {0x6F, 0x00}; };
+            EXPECT_EQ(CKR_OK, leaving.close());
+            module.card().forge = nullptr;
+            EXPECT_EQ(row.state, staying.state());
+        }
+    }
+}
+
+TEST(CloseSession, LeavesAChangeRightAfterTheLoginToTheNextUseOfThePin)
+{
+    TestModule module(withKeys());
+    const Session staying = module.openAsUser();
+    const CK_OBJECT_HANDLE key = staying.findOne(CKO_PRIVATE_KEY, kRsaKey);
+    ASSERT_EQ(CKR_OK, module.open(kReadWrite, module.plugOtherProgram()).setPin(kUserPin, "2580"));
+    EXPECT_EQ(CKR_OK, module.open().close());
+    EXPECT_EQ(CKS_RW_USER_FUNCTIONS, staying.state());
+    EXPECT_EQ(CKR_PIN_INCORRECT, TestKey::rsa(1).checkSigning(staying, key));
+    EXPECT_EQ(CKS_RW_PUBLIC_SESSION, staying.state());
 }
 
 TEST(CloseSession, KeepsTheLoginWhenTheCountersCannotBeRead)

@@ -51,10 +51,12 @@ bool CCardAccess::UpdateCacheFile(unsigned long flags)
     return MakeWrapper().UpdateCacheFile(flags) && ReadCacheFile(flags);
 }
 
-unsigned long CCardAccess::ReadForeignPinChanges()
+std::optional<unsigned long> CCardAccess::ReadForeignPinChanges()
 {
     unsigned long changed = 0;
-    if (ReadCacheFile(MD_OPERATION_CHANGE_CACHE_PIN, &changed) && (changed & MD_OPERATION_CHANGE_CACHE_PIN) != 0)
+    if (!ReadCacheFile(MD_OPERATION_CHANGE_CACHE_PIN, &changed))
+        return std::nullopt;
+    if ((changed & MD_OPERATION_CHANGE_CACHE_PIN) != 0)
         ++m_foreignPinChanges;
     return m_foreignPinChanges;
 }

@@ -6,6 +6,8 @@
 #include "reader/channel.h"
 #include "token_ias/token_attributes.h"
 
+#include <optional>
+
 class CP11Token;
 
 /// Owns the card object and the token's copy of the card's change counters, makes wrappers and locks, and fills the
@@ -66,8 +68,8 @@ public:
 
     /// How often the token has noticed that another program had changed a PIN.
     unsigned long GetForeignPinChanges() const { return m_foreignPinChanges; }
-    /// The same after a look at the card's PIN counter. One that can't be read has not moved.
-    unsigned long ReadForeignPinChanges();
+    /// The same after a look at the card's PIN counter; nothing when that can't be read.
+    std::optional<unsigned long> ReadForeignPinChanges();
 
     // --- the flags of CKA_IAS_TOKEN_EXCEPTIONS
 

@@ -143,6 +143,7 @@ void CLoginAttempt::showLoggedIn(CP11Session& session)
 void CLoginAttempt::showSignatureLogin()
 {
     token.updateSessionsState(CKU_USER);
+    login.DisregardPinChanges();
     login.SelectSignaturePin(true);
     if (m_isPinGiven)
         login.GetPinCache().RestartCount();

@@ -36,15 +36,19 @@ void CLoginState::Finalize()
 
 bool CLoginState::IsEmulated() const { return m_token.GetBool(CKA_CUSTOM_EMULATE_SESSION_USER); }
 
-bool CLoginState::HavePinsChanged() { return m_card.ReadForeignPinChanges() != m_disregardedPinChanges; }
-
-void CLoginState::DisregardPinChanges() { m_disregardedPinChanges = m_card.GetForeignPinChanges(); }
+bool CLoginState::HavePinsChanged()
+{
+    const std::optional<unsigned long> changes = m_card.ReadForeignPinChanges();
+    if (!m_knownPinChanges)
+        m_knownPinChanges = changes;
+    return changes && changes != m_knownPinChanges;
+}
 
 void CLoginState::EndLogin(bool allRoles)
 {
     const CK_RV failure = GetFailureOf([&] { m_authenticator.DeAuthenticate(allRoles); });
     ForgetLogin();
-    DisregardPinChanges();
+    m_knownPinChanges = m_card.GetForeignPinChanges();
     if (std::exchange(m_selectionEndsWithLogin, false)) // else the next officer would set the wrong PIN
         m_token.SetBool(CKA_IAS_PIN_ROLE_3, CK_FALSE);
     Require(failure == CKR_OK, failure);

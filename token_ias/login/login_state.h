@@ -25,10 +25,11 @@ public:
     /// Whether the login was made without a PIN: CKA_CUSTOM_EMULATE_SESSION_USER.
     bool IsEmulated() const;
 
-    /// Whether another program has changed a PIN since DisregardPinChanges or EndLogin; asks the card.
+    /// Whether another program has changed a PIN since EndLogin, or since the first call after a login; asks the card.
     bool HavePinsChanged();
-    /// For a new login, whose PIN is newer than the changes that the token has noticed.
-    void DisregardPinChanges();
+    /// For a new login. Its PIN is newer than changes that the token has not noticed yet, and to look for them now
+    /// would cost commands: so the next call of HavePinsChanged only learns where the card's counter stands.
+    void DisregardPinChanges() { m_knownPinChanges.reset(); }
 
     /// Undoes the verification of all roles on the card, or of the held one, and then does ForgetLogin, also when the
     /// card fails. The states of the sessions and the objects are left to the caller, who holds the card.
@@ -51,5 +52,5 @@ private:
     CTokenAuthenticator m_authenticator;
     CPinCache m_pinCache;
     bool m_selectionEndsWithLogin = false;
-    unsigned long m_disregardedPinChanges = 0;
+    std::optional<unsigned long> m_knownPinChanges = 0; // CCardAccess::GetForeignPinChanges
 };

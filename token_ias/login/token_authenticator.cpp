@@ -94,7 +94,7 @@ void CTokenAuthenticator::RequireNotRefused()
         CMDWrapper wrapper = m_card->MakePlainWrapper();
         const std::optional<pin_state> state = FindPinState(wrapper, m_role);
         if (state && state->MayHaveLostTries()) {
-            const unsigned long changes = m_card->ReadForeignPinChanges();
+            const unsigned long changes = m_card->ReadForeignPinChanges().value_or(m_card->GetForeignPinChanges());
             if (m_pinChangesAtAcceptance.value_or(changes) != changes)
                 NoteRefusal(state->triesLeft == 0 ? CKR_PIN_LOCKED : CKR_PIN_INCORRECT);
         }

@@ -53,6 +53,7 @@ TEST(LxInitPin, IsNoticedByProgramsThatHoldTheOldPin)
     TestModule module;
     const CK_SLOT_ID otherSlot = module.plugOtherProgram();
     const Session theirs = module.openAsUser(otherSlot), ours = module.open();
+    ASSERT_EQ(CKR_OK, module.open(kReadWrite, otherSlot).close()); // their token learns where the card's counter stands
     ASSERT_EQ(CKR_OK, loginWithResponse(ours));
     ASSERT_EQ(CKR_OK, ours.initPin(kNewPin));
     ASSERT_EQ(CKR_OK, module.open().close());

@@ -122,6 +122,7 @@ TEST(LxInitToken, IsNoticedByProgramsThatHoldTheOldPins)
     TestModule module;
     const CK_SLOT_ID otherSlot = module.plugOtherProgram();
     const Session theirs = module.openAsUser(otherSlot);
+    ASSERT_EQ(CKR_OK, module.open(kReadWrite, otherSlot).close()); // their token learns where the card's counter stands
     openAsAdministrator(module);
     ASSERT_EQ(CKR_OK, initToken(kNewSoPin));
     ASSERT_EQ(CKR_OK, module.open(kReadWrite, otherSlot).close());

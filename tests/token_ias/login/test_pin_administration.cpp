@@ -102,6 +102,7 @@ TEST(SetPin, IsNoticedByOtherProgramsButNotTakenForTheirs)
     TestModule module;
     const CK_SLOT_ID otherSlot = module.plugOtherProgram();
     const Session theirs = module.openAsUser(otherSlot), ours = module.open();
+    ASSERT_EQ(CKR_OK, module.open(kReadWrite, otherSlot).close()); // their token learns where the card's counter stands
     ASSERT_EQ(CKR_OK, ours.setPin(kUserPin, "2468"));
     ASSERT_EQ(CKR_OK, ours.login(CKU_USER, "2468"));
 
