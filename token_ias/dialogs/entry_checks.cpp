@@ -32,6 +32,8 @@ bool CPinDialogs::verifyEntry(const char* name, unsigned long role, const uint8_
 
     const auto verify = [&] {
         Require(IsValidRole(role), CKR_DATA_INVALID);
+        if (isRemembered)
+            cache.DropRefusedPin(); // wrong entries in this dialog can have left it the last try
         const CSecureBytes value = isRemembered ? cache.GetPin() : CSecureBytes(pin, pin + length);
         CTokenAuthenticator authenticator(&m_token, m_card);
         static_cast<void>(authenticator.Init(role, value.data(), value.size(), false)); // the worker refuses it then

@@ -46,6 +46,8 @@ public:
 
     /// The PIN has just been entered: its uses, or its time, begin anew.
     void RestartCount();
+    /// Forgets the PIN when the card must not get it any more.
+    void DropRefusedPin();
     /// Counts one use, when the limit is a number of uses.
     void CountUse();
     /// What is left of a limited time; 0 when it has not begun or is over.

@@ -21,6 +21,12 @@ void CPinCache::RestartCount()
         m_token.SetULong(CKA_IAS_PIN_CACHE_VALUE_CURRENT, GetNow());
 }
 
+void CPinCache::DropRefusedPin()
+{
+    if (!GetPin().empty() && GetFailureOf([&] { m_authenticator->RequireNotRefused(); }) != CKR_OK)
+        clearPinCache();
+}
+
 void CPinCache::CountUse()
 {
     const CK_ULONG uses = m_token.GetULong(CKA_IAS_PIN_CACHE_VALUE_CURRENT);

@@ -95,7 +95,8 @@ void CTokenAuthenticator::RequireNotRefused()
         const std::optional<pin_state> state = FindPinState(wrapper, m_role);
         if (state && state->MayHaveLostTries()) {
             const unsigned long changes = m_card->ReadForeignPinChanges().value_or(m_card->GetForeignPinChanges());
-            if (m_pinChangesAtAcceptance.value_or(changes) != changes)
+            const bool wasAccepted = m_pinChangesAtAcceptance.has_value();
+            if (wasAccepted && (state->IsOnLastTry() || *m_pinChangesAtAcceptance != changes))
                 NoteRefusal(state->triesLeft == 0 ? CKR_PIN_LOCKED : CKR_PIN_INCORRECT);
         }
     }

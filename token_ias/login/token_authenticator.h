@@ -46,7 +46,8 @@ public:
 
     /// Each program that sends an old PIN spends one of its tries, so a PIN that the card has refused is never sent
     /// again: the refusal is repeated until Init or Clear. One that the card has accepted counts as refused, too, when
-    /// the PIN has lost a try and another program has changed a PIN since.
+    /// the PIN has lost a try and another program has changed a PIN since. Not every change raises the card's counter,
+    /// so it also does when the PIN is on its last try, which is left to the holder.
     void RequireNotRefused();
     bool IsRefused() const { return m_refusal != CKR_OK; }
 

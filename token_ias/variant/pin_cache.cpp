@@ -62,8 +62,7 @@ void CPinCache::clearPinCache()
 
 void CPinCache::setPinCacheParams(CUIPinManagerCore& manager)
 {
-    if (!GetPin().empty() && GetFailureOf([&] { m_authenticator->RequireNotRefused(); }) != CKR_OK)
-        clearPinCache();
+    DropRefusedPin();
     const bool hasPin = !GetPin().empty();
     const CK_ULONG type = m_token.GetULong(CKA_IAS_PIN_CACHE_TYPE);
     if (type != PIN_CACHE_BY_TIME && type != PIN_CACHE_BY_USES)

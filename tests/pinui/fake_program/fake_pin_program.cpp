@@ -176,7 +176,7 @@ private:
                 results.SetBinary(UI_PIN_PP_VALUE_NEW, value.data(), value.size());
             if (word.rfind("pin=", 0) != 0)
                 continue;
-            results.SetBinary(UI_PIN_PP_VALUE_CURRENT, value.data(), value.size());
+            results.SetBinary(UI_PIN_PP_VALUE_CURRENT, value.empty() ? nullptr : value.data(), value.size());
             const bool isAccepted = Ask(COMM_CMD_OK, &results);
             Write(word + (isAccepted ? " accepted" : " refused"));
             if (isAccepted)

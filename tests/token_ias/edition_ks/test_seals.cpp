@@ -26,6 +26,18 @@ protected:
         session->add(key.certificate(kQualifiedKey, kind));
     }
 
+    /// Sessions of other programs, each of which has sealed once.
+    std::vector<Session> startWorkers()
+    {
+        std::vector<Session> workers;
+        for (int i = 0; i < 4; ++i) {
+            workers.push_back(module->openAsUser(module->plugOtherProgram()));
+            EXPECT_EQ(CKR_OK, workers.back().login(CKU_CONTEXT_SPECIFIC, kSignaturePin));
+            EXPECT_EQ(CKR_OK, signWith(workers.back(), kQualifiedKey));
+        }
+        return workers;
+    }
+
     CK_RV login(const char* pin = kSignaturePin) const { return session->login(CKU_CONTEXT_SPECIFIC, pin); }
     CK_RV seal() const { return signWith(*session, kQualifiedKey); }
     CK_ULONG left() const { return session->getNumbers(0, CKA_CUSTOM_TOKEN_PIN_CACHE_INFO).back(); }
@@ -151,12 +163,7 @@ TEST_F(Seals, CostOneTryWhenThePinWasChangedElsewhere)
 TEST_F(Seals, OfSeveralProgramsCostOneTryWhenThePinWasChanged)
 {
     start("P11PCUN=-1");
-    std::vector<Session> workers;
-    for (int i = 0; i < 4; ++i) {
-        workers.push_back(module->openAsUser(module->plugOtherProgram()));
-        ASSERT_EQ(CKR_OK, workers.back().login(CKU_CONTEXT_SPECIFIC, kSignaturePin));
-        ASSERT_EQ(CKR_OK, signWith(workers.back(), kQualifiedKey));
-    }
+    const std::vector<Session> workers = startWorkers();
     ASSERT_EQ(CKR_OK, login());
     ASSERT_EQ(CKR_OK, session->setPin(kSignaturePin, "135790"));
 
@@ -171,6 +178,20 @@ TEST_F(Seals, OfSeveralProgramsCostOneTryWhenThePinWasChanged)
         EXPECT_FALSE(hasValue(module->card(), kSignature, "999999")); // a try is lost, but not for an old PIN
         EXPECT_EQ(CKR_OK, signWith(worker, kQualifiedKey));
         EXPECT_EQ(CKR_OK, signWith(worker, kEcKey));
+    }
+}
+
+TEST_F(Seals, NeverSpendTheLastTryOfAPinThatWasChanged)
+{
+    start("P11PCUN=-1");
+    const std::vector<Session> workers = startWorkers();
+    changeElsewhere(module->card(), kSignature, kSignaturePin, "135790");
+    for (const Session& worker : workers)
+        EXPECT_EQ(CKR_PIN_INCORRECT, signWith(worker, kQualifiedKey));
+    EXPECT_EQ(1, triesOf(module->card(), kSignature));
+    for (const Session& worker : workers) {
+        EXPECT_EQ(CKR_OK, worker.login(CKU_CONTEXT_SPECIFIC, "135790"));
+        EXPECT_EQ(CKR_OK, signWith(worker, kQualifiedKey));
     }
 }
 

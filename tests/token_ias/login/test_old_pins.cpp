@@ -13,6 +13,12 @@ CK_RV signWith(const Session& session, CK_OBJECT_HANDLE key)
     return session.sign(key, CKM_ECDSA_SHA256, bytesOf("text")).code;
 }
 
+/// The usual card, but for a PIN that the first wrong value blocks.
+ModuleSetup withSingleTry(uint8_t reference)
+{
+    return withPin(reference, &IasPinProfile::tries, 1, withPin(reference, &IasPinProfile::maxTries, 1));
+}
+
 /// A mistyped PIN that costs a try, somewhere else.
 void mistypeElsewhere(TestModule& module, uint8_t reference)
 {
@@ -142,15 +148,43 @@ TEST(OldPin, EndsTheLoginAlsoOfItsSessionPin)
 
 TEST(OldPin, EndsTheLoginAlsoWithItsLastTry)
 {
-    TestModule module(withPin(kAdmin, &IasPinProfile::tries, 2));
+    TestModule module(withSingleTry(kAdmin));
     const Session session = module.open();
     ASSERT_EQ(CKR_OK, session.login(CKU_SO, kSoPin));
     changeElsewhere(module.card(), kAdmin, kSoPin, kNewSoPin);
-    for (int i = 0; i < 2; ++i)
-        mistypeElsewhere(module, kAdmin);
     EXPECT_EQ(CKR_PIN_LOCKED, session.initPin("2468"));
     EXPECT_EQ(CKS_RW_PUBLIC_SESSION, session.state());
     EXPECT_EQ(CKR_PIN_LOCKED, session.login(CKU_SO, kNewSoPin));
+}
+
+TEST(OldPin, IsNeverSentOnItsLastTryThoughNothingTellsOfTheChange)
+{
+    TestModule module(withKeys());
+    std::vector<Session> users, officers;
+    for (int i = 0; i < 4; ++i) {
+        users.push_back(module.openAsUser(module.plugOtherProgram()));
+        officers.push_back(module.open(kReadWrite, module.plugOtherProgram()));
+        ASSERT_EQ(CKR_OK, officers.back().login(CKU_SO, kSoPin));
+    }
+    // As on a reader's keypad, where nobody is authenticated who could raise the card's counter.
+    changeElsewhere(module.card(), kUser, kUserPin, kNewUserPin);
+    changeElsewhere(module.card(), kAdmin, kSoPin, kNewSoPin);
+
+    for (const Session& user : users)
+        EXPECT_EQ(CKR_PIN_INCORRECT, signWith(user, kEcKey));
+    for (const Session& officer : officers)
+        EXPECT_EQ(CKR_PIN_INCORRECT, officer.initPin("2468"));
+    EXPECT_EQ(1, triesOf(module.card(), kUser));
+    EXPECT_EQ(1, triesOf(module.card(), kAdmin));
+
+    for (const Session& user : users) {
+        EXPECT_EQ(CKR_OK, user.login(CKU_USER, kNewUserPin));
+        EXPECT_EQ(CKR_OK, signWith(user, kEcKey));
+    }
+    for (const Session& officer : officers) {
+        EXPECT_EQ(CKR_OK, officer.login(CKU_SO, kNewSoPin));
+        EXPECT_EQ(CKR_OK, officer.initPin(kNewUserPin));
+    }
 }
 
 TEST(OldPin, OfAnotherProgramEndsNoLoginWithTheNewOne)
@@ -173,4 +207,25 @@ TEST(OldPin, IsNotSuspectedForALostTryAlone)
     mistypeElsewhere(module, kUser);
     EXPECT_EQ(CKR_OK, signWith(session, kEcKey));
     EXPECT_EQ(3, triesOf(module.card(), kUser));
+}
+
+TEST(HeldPin, LeavesItsLastTryToTheHolder)
+{
+    TestModule module(withKeys());
+    const Session session = module.openAsUser();
+    for (int i = 0; i < 2; ++i)
+        mistypeElsewhere(module, kUser);
+    EXPECT_EQ(CKR_PIN_INCORRECT, signWith(session, kEcKey));
+    EXPECT_EQ(CKS_RW_PUBLIC_SESSION, session.state());
+    EXPECT_EQ(1, triesOf(module.card(), kUser));
+    EXPECT_EQ(CKR_OK, session.login());
+    EXPECT_EQ(CKR_OK, signWith(session, kEcKey));
+}
+
+TEST(HeldPin, ServesAlsoWhenItNeverHasMoreThanOneTry)
+{
+    TestModule module(withKeys(withSingleTry(kUser)));
+    const Session session = module.openAsUser();
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(CKR_OK, signWith(session, kEcKey));
 }

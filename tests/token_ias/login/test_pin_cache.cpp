@@ -162,6 +162,18 @@ TEST_F(PinCache, ForgetsAPinThatIsNoLongerGood)
              ASSERT_EQ(CKR_OK, other.setPin(kSignaturePin, "135790"));
              EXPECT_FALSE(hasValue(module->card(), kSignature, kSignaturePin));
          }},
+        {"it has one try left",
+         [&] {
+             for (int i = 0; i < 2; ++i)
+                 EXPECT_FALSE(hasValue(module->card(), kSignature, "999999"));
+         }},
+        {"the login dialog has left it one try",
+         [&] {
+             holder.will("remember pin=999999 pin=999999 pin= cancel");
+             EXPECT_EQ(CKR_FUNCTION_CANCELED, session->login(CKU_CONTEXT_SPECIFIC, nullptr));
+             EXPECT_EQ("999999 refused;999999 refused; refused;", holder.takeDialog().entries);
+             EXPECT_EQ(1, triesOf(module->card(), kSignature));
+         }},
         {"the card was out",
          [&] {
              module->insertCard();
