@@ -1,6 +1,7 @@
 /// C_SetPIN: the change of a PIN by somebody who knows it.
 #include "token/card_token.h"
 #include "token/pins/dialog_result.h"
+#include "token/pins/pin_flags.h"
 #include "token/require.h"
 #include "token/session_rules.h"
 #include "token_ias/admin/pin_administration.h"
@@ -64,13 +65,12 @@ unsigned long CPinChange::chooseRole() const
 {
     if (const unsigned long selected = GetSelectedRole(token))
         return selected;
-    const CK_FLAGS flags = token.GetULong(TOKEN_A_PKCS11_FLAGS);
     if (m_state == CKS_RW_SO_FUNCTIONS) {
-        Require(!(flags & CKF_SO_PIN_LOCKED), CKR_PIN_LOCKED);
+        CheckPinFlags(token, login, [](CK_FLAGS flags) { Require(!(flags & CKF_SO_PIN_LOCKED), CKR_PIN_LOCKED); });
         return ROLE_ADMIN;
     }
     Require(m_state == CKS_RW_PUBLIC_SESSION || m_state == CKS_RW_USER_FUNCTIONS, CKR_SESSION_READ_ONLY);
-    Require(!(flags & CKF_USER_PIN_LOCKED), CKR_PIN_LOCKED);
+    CheckPinFlags(token, login, [](CK_FLAGS flags) { Require(!(flags & CKF_USER_PIN_LOCKED), CKR_PIN_LOCKED); });
     return login.GetRole() != ROLE_UNDEFINED ? login.GetRole() : ROLE_USER;
 }
 

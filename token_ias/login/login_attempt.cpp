@@ -4,6 +4,7 @@
 #include "pkcs11/slots/session.h"
 #include "token/card_token.h"
 #include "token/pins/dialog_result.h"
+#include "token/pins/pin_flags.h"
 #include "token/pins/pin_protection.h"
 #include "token/require.h"
 #include "token_ias/admin/pin_steps.h"
@@ -45,7 +46,8 @@ void CLoginAttempt::logIn(CK_SESSION_HANDLE hSession)
         throw CP11Exception(held == m_kind.role ? CKR_USER_ALREADY_LOGGED_IN : CKR_USER_ANOTHER_ALREADY_LOGGED_IN);
     if (isOfficerLogin())
         session.SetEncryptedPin(nullptr, 0);
-    checkTokenFlags();
+    if (!isSignatureLogin())
+        CheckPinFlags(token, login, [&](CK_FLAGS flags) { checkTokenFlags(flags); });
 
     changePinIfDue();
     const bool needsVerification = (m_hasPin || askForPin()) && !m_kind.isEmulated;
@@ -61,11 +63,8 @@ void CLoginAttempt::logIn(CK_SESSION_HANDLE hSession)
         showLoggedIn(session);
 }
 
-void CLoginAttempt::checkTokenFlags() const
+void CLoginAttempt::checkTokenFlags(CK_FLAGS flags) const
 {
-    if (isSignatureLogin())
-        return;
-    const CK_FLAGS flags = token.GetULong(TOKEN_A_PKCS11_FLAGS);
     const auto has = [&](CK_FLAGS ofUser, CK_FLAGS ofOfficer) {
         return flags & (isOfficerLogin() ? ofOfficer : ofUser);
     };

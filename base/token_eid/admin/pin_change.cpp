@@ -8,6 +8,7 @@
 #include "pinui/ui_pin_params.h"
 #include "token/card_token.h"
 #include "token/pins/pin_arguments.h"
+#include "token/pins/pin_flags.h"
 #include "token/require.h"
 #include "token/session_rules.h"
 
@@ -18,14 +19,16 @@ namespace {
 /// The PIN that a session in this state changes.
 BKMD_PIN_INFO ChoosePin(const pin_parts& parts, CK_STATE state)
 {
-    const CK_FLAGS flags = parts.token.GetULong(TOKEN_A_PKCS11_FLAGS);
+    const auto requireUnlocked = [&](CK_FLAGS locked) {
+        CheckPinFlags(parts.token, parts.login, [&](CK_FLAGS flags) { Require(!(flags & locked), CKR_PIN_LOCKED); });
+    };
     if (state == CKS_RW_SO_FUNCTIONS) {
         const uint32_t role = parts.card.FindAdminRole(true);
-        Require(!(flags & CKF_SO_PIN_LOCKED), CKR_PIN_LOCKED);
+        requireUnlocked(CKF_SO_PIN_LOCKED);
         return RequirePinEntry(parts.card, role, false);
     }
     Require(state == CKS_RW_PUBLIC_SESSION || state == CKS_RW_USER_FUNCTIONS, CKR_SESSION_READ_ONLY);
-    Require(!(flags & CKF_USER_PIN_LOCKED), CKR_PIN_LOCKED);
+    requireUnlocked(CKF_USER_PIN_LOCKED);
     return RequirePinEntry(parts.card, BK_MD_ROLE_USER, true);
 }
 

@@ -9,6 +9,7 @@
 #include "pkcs11/slots/session.h"
 #include "token/card_token.h"
 #include "token/pins/pin_arguments.h"
+#include "token/pins/pin_flags.h"
 #include "token/pins/pin_protection.h"
 #include "token/pins/pin_settings.h"
 #include "token/require.h"
@@ -78,10 +79,11 @@ uint32_t CLoginAttempt::admit() const
     if (login.IsLoggedIn())
         throw CP11Exception(login.GetRole() == role ? CKR_USER_ALREADY_LOGGED_IN : CKR_USER_ANOTHER_ALREADY_LOGGED_IN);
 
-    const CK_FLAGS flags = token.GetULong(TOKEN_A_PKCS11_FLAGS);
-    Require(flags & (m_kind.isOfficer ? CKF_TOKEN_INITIALIZED : CKF_USER_PIN_INITIALIZED),
-            CKR_USER_PIN_NOT_INITIALIZED);
-    Require(!(flags & (m_kind.isOfficer ? CKF_SO_PIN_LOCKED : CKF_USER_PIN_LOCKED)), CKR_PIN_LOCKED);
+    CheckPinFlags(token, login, [&](CK_FLAGS flags) {
+        Require(flags & (m_kind.isOfficer ? CKF_TOKEN_INITIALIZED : CKF_USER_PIN_INITIALIZED),
+                CKR_USER_PIN_NOT_INITIALIZED);
+        Require(!(flags & (m_kind.isOfficer ? CKF_SO_PIN_LOCKED : CKF_USER_PIN_LOCKED)), CKR_PIN_LOCKED);
+    });
     return role;
 }
 

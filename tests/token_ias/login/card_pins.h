@@ -47,6 +47,14 @@ inline void changeElsewhere(RecordedCard& card, uint8_t reference, const std::st
     EXPECT_EQ((Bytes{0x90, 0x00}), card.transmitUnseen(command));
 }
 
+/// With the administrator's PIN.
+inline void unblockElsewhere(RecordedCard& card, uint8_t reference, const std::string& newPin)
+{
+    const Bytes command =
+        Bytes{0x00, kResetRetryCounter, 0x00, reference, 32} + pinBlockOf(kSoPin) + pinBlockOf(newPin);
+    EXPECT_EQ((Bytes{0x90, 0x00}), card.transmitUnseen(command));
+}
+
 /// Of a PIN that is not verified.
 inline int triesOf(RecordedCard& card, uint8_t reference)
 {

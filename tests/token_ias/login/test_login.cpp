@@ -3,6 +3,7 @@
 
 namespace {
 
+constexpr char kNew[] = "24682468";
 const Attributes kPrivateKeys = {{CKA_CLASS, CKO_PRIVATE_KEY}};
 
 bool isEmulated(const Session& session) { return session.get(0, CKA_CUSTOM_EMULATE_SESSION_USER) == Bytes{1}; }
@@ -96,6 +97,37 @@ TEST(Login, AnswersEachUserType)
         EXPECT_EQ(row.state, session.state());
         EXPECT_EQ(row.state, other.state());
         EXPECT_EQ(row.presentedTo == kSignature ? kPublic : row.state, module.open().state());
+    }
+}
+
+TEST(Login, IsNotRefusedForWhatAnotherProgramHasPutRight)
+{
+    const auto unblock = [](RecordedCard& card) { unblockElsewhere(card, kUser, kNew); };
+    const auto changeUsersPin = [](RecordedCard& card) { changeElsewhere(card, kUser, kUserPin, kNew); };
+    const auto changeOfficersPin = [](RecordedCard& card) { changeElsewhere(card, kAdmin, kSoPin, kNew); };
+    const struct
+    {
+        const char* what;
+        ModuleSetup setup;
+        CK_USER_TYPE userType;
+        CK_RV refusal;
+        std::function<void(RecordedCard&)> putRight;
+    } rows[] = {
+        {"blocked", withPin(kUser, &IasPinProfile::tries, 0), CKU_USER, CKR_PIN_LOCKED, unblock},
+        {"never set", withPin(kUser, &IasPinProfile::value, ""), CKU_USER, CKR_USER_PIN_NOT_INITIALIZED, unblock},
+        {"first value", withFirstValue(kUser), CKU_USER, CKR_PIN_EXPIRED, changeUsersPin},
+        {"SO, first value", withFirstValue(kAdmin), CKU_SO, CKR_PIN_EXPIRED, changeOfficersPin},
+    };
+    constexpr CK_FLAGS kBad =
+        CKF_USER_PIN_LOCKED | CKF_USER_PIN_TO_BE_CHANGED | CKF_SO_PIN_LOCKED | CKF_SO_PIN_TO_BE_CHANGED;
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.what);
+        TestModule module(row.setup);
+        const Session session = module.open();
+        EXPECT_EQ(row.refusal, session.login(row.userType, kNew));
+        row.putRight(module.card());
+        EXPECT_EQ(CKR_OK, session.login(row.userType, kNew));
+        EXPECT_EQ(CKF_USER_PIN_INITIALIZED, module.tokenInfo().flags & (kBad | CKF_USER_PIN_INITIALIZED));
     }
 }
 

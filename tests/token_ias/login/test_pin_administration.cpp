@@ -97,6 +97,15 @@ TEST(SetPin, EndsTheLoginAlsoWhenTheCountersCannotBeWritten)
     }
 }
 
+TEST(SetPin, ServesAtOnceWhenAnotherProgramHasUnblockedThePin)
+{
+    TestModule module(withPin(kUser, &IasPinProfile::tries, 0));
+    const Session session = module.open();
+    EXPECT_EQ(CKR_PIN_LOCKED, session.setPin(kUserPin, "2468"));
+    unblockElsewhere(module.card(), kUser, kUserPin);
+    EXPECT_EQ(CKR_OK, session.setPin(kUserPin, "2468"));
+}
+
 TEST(SetPin, IsNoticedByOtherProgramsButNotTakenForTheirs)
 {
     TestModule module;

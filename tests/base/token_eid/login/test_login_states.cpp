@@ -171,6 +171,18 @@ TEST(LoginStates, APinThatAnotherProgramTellsToHaveChangedLosesNone)
                                 {kSign, CKR_OK, kAsUser, 1}});
 }
 
+TEST(LoginStates, APinThatAnotherProgramHasUnblockedServesAtOnce)
+{
+    const auto unblock = [](RecordedEidCard& card) {
+        const Bytes values = pinBlockOf(kSoPin) + pinBlockOf(kUserPin);
+        runElsewhere(card, kInsChangePin, kAdmin, kUser, Bytes{EidPins::kBlockLength, 3} + values);
+    };
+    const EidSetup blocked = with(&EidProfile::userTries, 0, withoutSessionPins());
+    play(blocked, {{kLogin, CKR_PIN_LOCKED, kPublic, 0, 0}, {after(unblock, kLogin), CKR_OK, kAsUser, 1}});
+    const Event change = setPin(kUserPin, "2468");
+    play(blocked, {{change, CKR_PIN_LOCKED, kPublic, 0, 0}, {after(unblock, change), CKR_OK, kPublic, 0}});
+}
+
 TEST(LoginStates, AMovedCounterRefusesNoFreshPin)
 {
     play({}, {{after(raisePinCounter, kLogin), CKR_OK, kAsUser, 2},

@@ -224,8 +224,7 @@ TEST(FirstPins, ThatAnotherProgramHasSetAreNotSetAgain)
     } rows[] = {
         {[](const Session& session) { return session.setPin(kUserPin, "2468"); }, CKR_OK},
         {[](const Session& session) { return session.initPin("2468"); }, CKR_USER_NOT_LOGGED_IN},
-        // The first login may still go by the old flags, but it refreshes them.
-        {[](const Session& session) { return session.login() == CKR_OK ? CKR_OK : session.login(); }, CKR_OK},
+        {[](const Session& session) { return session.login(); }, CKR_OK},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(&row - rows);
