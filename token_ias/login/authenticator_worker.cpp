@@ -18,9 +18,12 @@ CAuthenticatorWorker::~CAuthenticatorWorker()
     if (!m_isAuthenticated)
         return;
     const CTNoCancel untilTheCardIsSafe;
+    const auto deauthenticate = [&] { m_authenticator.DeAuthenticate(false); };
     GetFailureOf([&] {
-        RunLoggingFailure("CAuthenticatorWorker::~CAuthenticatorWorker",
-                          [&] { m_authenticator.DeAuthenticate(false); });
+        RunLoggingFailure("CAuthenticatorWorker::~CAuthenticatorWorker", [&] {
+            if (GetFailureOf(deauthenticate) != CKR_OK) // the card would refuse every later operation
+                deauthenticate();
+        });
         LogPrint(LOG_INFO, "### Card deauthenticated ###\n");
     });
 }

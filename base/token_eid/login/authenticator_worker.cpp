@@ -15,9 +15,12 @@ CAuthenticatorWorker::~CAuthenticatorWorker()
     if (!m_isAuthenticated)
         return;
     const CTNoCancel untilTheCardIsSafe;
+    const auto deauthenticate = [&] { m_authenticator.DeAuthenticate(); };
     GetFailureOf([&] {
-        RunLoggingFailure("CP11Token_eiD::CAuthenticatorWorker::~CAuthenticatorWorker",
-                          [&] { m_authenticator.DeAuthenticate(); });
+        RunLoggingFailure("CP11Token_eiD::CAuthenticatorWorker::~CAuthenticatorWorker", [&] {
+            if (GetFailureOf(deauthenticate) != CKR_OK) // the card would stay open to every program
+                deauthenticate();
+        });
     });
 }
 

@@ -259,6 +259,24 @@ TEST(HeldPin, ServesAgainAfterARefusalThatWasNotItsOwn)
     EXPECT_EQ(CKR_OK, signWith(session, kEcKey));
 }
 
+TEST(HeldPin, ServesTheNextSignatureWhicheverCommandOfTheLastOneWasRefused)
+{
+    TestModule module(withKeys());
+    const Session session = module.openAsUser();
+    const CK_OBJECT_HANDLE key = session.findOne(CKO_PRIVATE_KEY, kEcKey);
+    const auto sign = [&] { return session.sign(key, CKM_ECDSA_SHA256, bytesOf("text")).code; };
+    module.card().takeCommands();
+    ASSERT_EQ(CKR_OK, sign());
+    const int commands = static_cast<int>(module.card().takeCommands().size());
+    for (int refused = 1; refused <= commands; ++refused) {
+        SCOPED_TRACE(refused);
+        module.card().fault(CardFault::Status, refused, kAnyIns, 0x6F00);
+        sign();
+        EXPECT_FALSE(isAnyVerified(module.card()));
+        EXPECT_EQ(CKR_OK, sign());
+    }
+}
+
 TEST(SignatureLogin, ServesTheNextSignatureAndEndsWithAnyOtherOperation)
 {
     TestModule module(withKeys());

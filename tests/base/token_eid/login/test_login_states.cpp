@@ -275,6 +275,21 @@ TEST(LoginStates, AnOperationLeavesTheAuthenticationOfAnotherProgramAlone)
     EXPECT_FALSE(isAuthenticated(module.card()));
 }
 
+TEST(LoginStates, ASignatureLeavesNoPinVerifiedWhicheverCommandIsRefused)
+{
+    EidModule module(withKey(withoutSessionPins()));
+    const Session session = module.openAsUser();
+    module.card().takeCommands();
+    ASSERT_EQ(CKR_OK, signInLogin(session));
+    const int commands = static_cast<int>(module.card().takeCommands().size());
+    for (int refused = 1; refused <= commands; ++refused) {
+        SCOPED_TRACE(refused);
+        module.card().fault(CardFault::Status, refused, kAnyIns, 0x6F00);
+        signInLogin(session);
+        EXPECT_FALSE(isAuthenticated(module.card()));
+    }
+}
+
 TEST(LoginStates, AStalePinEndsTheLoginInEveryOperationThatNeedsIt)
 {
     const Attributes privateData = {{CKA_CLASS, CKO_DATA}, {CKA_PRIVATE, true}, {CKA_VALUE, Bytes{1, 2, 3}}};
