@@ -32,9 +32,9 @@ std::string GetDataFileName(const CP11Object& object)
     return std::string(name, std::find(name, name + length, 0));
 }
 
-unsigned CDataNumbers::FindFree() const
+unsigned CDataNumbers::FindFree(unsigned first) const
 {
-    for (unsigned number = 0; number < m_count; ++number)
+    for (unsigned number = first; number < m_count; ++number)
         if (!m_used[number])
             return number;
     LogPrint(LOG_ERROR, "Data object file range.\n");

@@ -21,8 +21,8 @@ public:
     /// The token gives out the numbers below this count, which is at most 100.
     explicit CDataNumbers(unsigned count) : m_count(count) {}
 
-    /// The lowest free number; logs and throws CKR_DEVICE_MEMORY when all are in use.
-    [[nodiscard]] unsigned FindFree() const;
+    /// The lowest free number from `first` on; logs and throws CKR_DEVICE_MEMORY when all are in use.
+    [[nodiscard]] unsigned FindFree(unsigned first = 0) const;
 
     void MarkUsed(unsigned number) { Mark(number, true); }
     void MarkFree(unsigned number) { Mark(number, false); }

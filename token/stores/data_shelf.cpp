@@ -48,8 +48,12 @@ void CDataShelf::changeFile(const CP11Object& object, CByteRun next, const std::
     known.Replace(next, write);
 }
 
-CK_OBJECT_HANDLE CDataShelf::addWritten(std::unique_ptr<CP11Object> object, unsigned number)
+CK_OBJECT_HANDLE CDataShelf::addNew(const std::function<std::unique_ptr<CP11Object>(unsigned number)>& create)
 {
+    unsigned number = m_numbers.FindFree();
+    std::unique_ptr<CP11Object> object;
+    while ((object = create(number)) == nullptr)
+        number = m_numbers.FindFree(number + 1);
     m_numbers.MarkUsed(number);
     const CSecureBytes content = EncodeFileContent(object->Encode().get());
     m_knownFiles[GetDataFileName(*object)].Learn({content.data(), content.size()});

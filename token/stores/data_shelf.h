@@ -36,8 +36,9 @@ protected:
     /// another program has changed or deleted it, or has given its name to another object. Of an object without content
     /// nothing is known, so that its file passes.
     void changeFile(const CP11Object& object, CByteRun next, const std::function<void()>& write);
-    /// Takes in a new object whose file has been written, and returns its handle.
-    CK_OBJECT_HANDLE addWritten(std::unique_ptr<CP11Object> object, unsigned number);
+    /// Takes in a new object under the lowest free number, and returns its handle. `create` makes the object with its
+    /// file; it gives null when another program has made a file of that number, and gets the next one.
+    CK_OBJECT_HANDLE addNew(const std::function<std::unique_ptr<CP11Object>(unsigned number)>& create);
     /// Takes the object out of the token's object list, and deletes it.
     void removeDataObject(CP11Object& object);
 

@@ -97,28 +97,33 @@ void CDataObjects::updateDataObjects(bool all)
 void CDataObjects::pushTokenDataObject(const CP11Object& object, CK_OBJECT_HANDLE* handle, const char* containerName)
 {
     CMethodFrame(kIasDialect, __func__, &object, handle, containerName).FailsWith(kDashFailure).Run([&] {
-        const unsigned number = m_numbers.FindFree();
-        card_file_name name;
-        CMDWrapper::ConstructDataFileName(static_cast<uint8_t>(number), name);
-        LogPrint(LOG_DEBUG, "Data file name :\n");
-        LogDump(LOG_DEBUG, name, sizeof name);
+        *handle = addNew([&](unsigned number) {
+            card_file_name name;
+            CMDWrapper::ConstructDataFileName(static_cast<uint8_t>(number), name);
+            LogPrint(LOG_DEBUG, "Data file name :\n");
+            LogDump(LOG_DEBUG, name, sizeof name);
 
-        std::unique_ptr<CP11Object> copy = CopyForDataFile(object, {name, sizeof name});
-        writeTokenDataObject(*copy, true);
-        *handle = addWritten(std::move(copy), number);
+            std::unique_ptr<CP11Object> copy = CopyForDataFile(object, {name, sizeof name});
+            return writeTokenDataObject(*copy, true) ? std::move(copy) : nullptr;
+        });
     });
 }
 
-void CDataObjects::writeTokenDataObject(const CP11Object& object, bool create)
+bool CDataObjects::writeTokenDataObject(const CP11Object& object, bool create)
 {
+    bool isNameTaken = false;
     const auto work = [&] {
         const std::string name = RequireDataFileName(object);
         const CSecureBytes content = EncodeDataFile(object, m_token.GetULong(TOKEN_A_FREE_PUBLIC_MEM));
         const auto write = [&] {
             Require(m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
             CMDWrapper wrapper = m_card.MakeWrapper();
-            if (create && wrapper.ExistFile(kP11Directory, name.c_str()) && IsAbandoned(wrapper, name))
+            if (create && wrapper.ExistFile(kP11Directory, name.c_str())) {
+                isNameTaken = !IsAbandoned(wrapper, name);
+                if (isNameTaken)
+                    return;
                 (void)wrapper.DeleteFile(kP11Directory, name.c_str());
+            }
             const auto writeFile = create ? CreateCardFile : RewriteCardFile;
             const write_result result =
                 writeFile(wrapper, kP11Directory, name.c_str(), {content.data(), content.size()},
@@ -134,6 +139,7 @@ void CDataObjects::writeTokenDataObject(const CP11Object& object, bool create)
               create ? "CREATE" : "UPDATE")
         .FailsWith(kDashFailure)
         .Run(work);
+    return !isNameTaken;
 }
 
 void CDataObjects::destroyDataObject(CP11Object& object)

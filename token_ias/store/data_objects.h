@@ -18,7 +18,8 @@ public:
 
     /// Stores a copy in the file with the lowest free number.
     void pushTokenDataObject(const CP11Object& object, CK_OBJECT_HANDLE* handle, const char* containerName);
-    void writeTokenDataObject(const CP11Object& object, bool create);
+    /// False, and nothing written, when another program has made the file that is to be created.
+    bool writeTokenDataObject(const CP11Object& object, bool create);
     /// Deletes the file, then the object.
     void destroyDataObject(CP11Object& object);
     /// Once all objects are destroyed: deletes the data files that were left out because they can't be read.

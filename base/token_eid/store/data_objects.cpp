@@ -112,28 +112,30 @@ void CDataObjects::updateDataObjects(bool all)
 void CDataObjects::pushDataObject(const CP11Object& object, CK_OBJECT_HANDLE* handle)
 {
     CMethodFrame(kEidDialect, __func__, &object, handle).FailsWith(kEidDashFailure).Run([&] {
-        const unsigned number = m_numbers.FindFree();
-        BKMD_FILE_NAME name = {};
-        BKMD_FillDataFileName(m_card.GetContext(), name, static_cast<uint8_t>(number));
-        LogFileName(LOG_DEBUG, "Data", name);
+        *handle = addNew([&](unsigned number) {
+            BKMD_FILE_NAME name = {};
+            BKMD_FillDataFileName(m_card.GetContext(), name, static_cast<uint8_t>(number));
+            LogFileName(LOG_DEBUG, "Data", name);
 
-        std::unique_ptr<CP11Object> copy = CopyForDataFile(object, {name, kNameFieldLength});
-        writeDataObject(*copy, true);
-        *handle = addWritten(std::move(copy), number);
+            std::unique_ptr<CP11Object> copy = CopyForDataFile(object, {name, kNameFieldLength});
+            return writeDataObject(*copy, true) ? std::move(copy) : nullptr;
+        });
     });
 }
 
-void CDataObjects::writeDataObject(const CP11Object& object, bool create)
+bool CDataObjects::writeDataObject(const CP11Object& object, bool create)
 {
+    bool isNameTaken = false;
     const auto work = [&] {
         const std::string name = RequireDataFileName(object);
         const CSecureBytes content = EncodeDataFile(object, m_token.GetULong(TOKEN_A_FREE_PUBLIC_MEM));
         if (create) {
             m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES);
-            return RequireSuccess(
+            const BKMD_RESULT result =
                 CreateDataFile(m_card, name.c_str(), content,
-                               object.GetBool(CKA_PRIVATE) ? BK_MD_ACCESS_PRIVATE : BK_MD_ACCESS_PUBLIC),
-                "BKMD_CreateFile");
+                               object.GetBool(CKA_PRIVATE) ? BK_MD_ACCESS_PRIVATE : BK_MD_ACCESS_PUBLIC);
+            isNameTaken = result == kErrorFileExists;
+            return RequireSuccess(isNameTaken ? 0 : result, "BKMD_CreateFile");
         }
         changeFile(object, {content.data(), content.size()}, [&] {
             m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES);
@@ -149,6 +151,7 @@ void CDataObjects::writeDataObject(const CP11Object& object, bool create)
               create ? "CREATE" : "UPDATE")
         .FailsWith(kEidDashFailure)
         .Run(work);
+    return !isNameTaken;
 }
 
 void CDataObjects::destroyDataObject(CP11Object& object)

@@ -23,7 +23,8 @@ public:
 
     /// Stores a copy in the file with the lowest free number.
     void pushDataObject(const CP11Object& object, CK_OBJECT_HANDLE* handle);
-    void writeDataObject(const CP11Object& object, bool create);
+    /// False, and nothing written, when another program has made the file that is to be created.
+    bool writeDataObject(const CP11Object& object, bool create);
     /// Deletes the file, then the object.
     void destroyDataObject(CP11Object& object);
 

@@ -3,6 +3,12 @@
 
 TEST(TwoPrograms, UndoNothingOfEachOther) { expectNoChangeIsUndone<TestModule>(ModuleSetup()); }
 
+TEST(TwoPrograms, CanBothStoreData)
+{
+    TestModule module;
+    expectBothCanStoreData(module);
+}
+
 TEST(OneProgram, CanRepeatAChangeThatFailedAnywhere) { expectFailedChangesCanBeRepeated<TestModule>(ModuleSetup()); }
 
 TEST(OneProgram, IsNeverTakenForAnother) { expectOwnChangesStayOwn(TestModule().openAsUser()); }

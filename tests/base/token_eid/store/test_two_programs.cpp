@@ -3,6 +3,12 @@
 
 TEST(EidTwoPrograms, UndoNothingOfEachOther) { expectNoChangeIsUndone<EidModule>(withoutSessionPins()); }
 
+TEST(EidTwoPrograms, CanBothStoreData)
+{
+    EidModule module(withoutSessionPins());
+    expectBothCanStoreData(module);
+}
+
 TEST(EidOneProgram, CanRepeatAChangeThatFailedAnywhere) { expectFailedChangesCanBeRepeated<EidModule>(EidSetup()); }
 
 TEST(EidOneProgram, IsNeverTakenForAnother) { expectOwnChangesStayOwn(EidModule().openAsUser()); }
