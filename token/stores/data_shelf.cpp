@@ -14,6 +14,7 @@ void CDataShelf::releaseDataObjects()
 {
     CMethodFrame(m_token.GetDialect(), __func__).Run([&] { m_objects.Release(); });
     m_knownFiles.clear();
+    m_numbers.FreeAll(); // other programs may delete the files until they are read again
 }
 
 void CDataShelf::loadFile(const std::string& name)

@@ -15,7 +15,6 @@ class CP11CardToken;
 class CDataShelf
 {
 public:
-    /// The numbers of the files stay in use.
     void releaseDataObjects();
 
 protected:

@@ -41,7 +41,6 @@ void Recycle(const pin_parts& parts)
     RequireSuccess(BKMD_FreeNonAuthenticated(parts.card.GetContext()), "BKMD_FreeNonAuthenticated");
     LogPrint(LOG_INFO, "Card was successfully recycled!\n");
     parts.login.ForgetLogin();
-    parts.store.FreeDataNumbers();
     ReloadObjects(parts);
     parts.card.ReadInfo(BK_MD_INFO_TYPE_STATIC_INFO); // no PIN is set any longer
 }

@@ -18,8 +18,6 @@ public:
     /// Appends the visible objects to the token's object list, and reads those that are unread. Without `all` the
     /// private ones forget their content.
     void updateDataObjects(bool all);
-    /// For a card that has been emptied.
-    void FreeAllNumbers() { m_numbers.FreeAll(); }
 
     /// Stores a copy in the file with the lowest free number.
     void pushDataObject(const CP11Object& object, CK_OBJECT_HANDLE* handle);

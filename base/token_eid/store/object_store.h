@@ -34,8 +34,6 @@ public:
     void Release();
     /// Releases the store, empties the token's object list and lets handles begin anew. No session may be open.
     void Clear();
-    /// After the initialisation of the card all numbers of data files are free again.
-    void FreeDataNumbers() { m_dataObjects.FreeAllNumbers(); }
 
     // --- changes; see CTokenStore
 

@@ -9,6 +9,12 @@ TEST(TwoPrograms, CanBothStoreData)
     expectBothCanStoreData(module);
 }
 
+TEST(TwoPrograms, GiveTheNumbersOfDataObjectsBack)
+{
+    TestModule module;
+    expectDataNumbersReturn(module);
+}
+
 TEST(OneProgram, CanRepeatAChangeThatFailedAnywhere) { expectFailedChangesCanBeRepeated<TestModule>(ModuleSetup()); }
 
 TEST(OneProgram, IsNeverTakenForAnother) { expectOwnChangesStayOwn(TestModule().openAsUser()); }

@@ -9,6 +9,12 @@ TEST(EidTwoPrograms, CanBothStoreData)
     expectBothCanStoreData(module);
 }
 
+TEST(EidTwoPrograms, GiveTheNumbersOfDataObjectsBack)
+{
+    EidModule module(withoutSessionPins());
+    expectDataNumbersReturn(module);
+}
+
 TEST(EidOneProgram, CanRepeatAChangeThatFailedAnywhere) { expectFailedChangesCanBeRepeated<EidModule>(EidSetup()); }
 
 TEST(EidOneProgram, IsNeverTakenForAnother) { expectOwnChangesStayOwn(EidModule().openAsUser()); }
