@@ -2,6 +2,7 @@
 
 #include "pkcs11/objects/data_object.h"
 #include "pkcs11/objects/template.h"
+#include "token/objects/object_attributes.h"
 #include "token/objects/object_classes.h"
 #include "token/require.h"
 #include "token/stores/data_numbers.h"
@@ -95,7 +96,11 @@ bool DecodeDataFile(CByteRun content, CP11Object& object)
         Require(content.size > 0, CKR_DATA_INVALID);
         const asn_node_ptr element = CP11Object::ParseEncoded(content.data, content.size);
         CP11DataObject().Decode(element.get()); // a trial, because a failure leaves half of the attributes behind
+        const std::unique_ptr<CP11Object> before = CloneObject(object);
         object.Decode(element.get());
+        CopyValue(*before, object, CKA_USER_ID);
+        if (before->GetBool(CKA_PRIVATE))
+            object.SetBool(CKA_PRIVATE, CK_TRUE);
     } catch (const CP11Exception&) {
         return false;
     }

@@ -112,6 +112,26 @@ TEST(StoredData, AnApplicationCannotChooseItsFile)
     EXPECT_EQ(before, CardFiles(module).read(kP11Directory, "cont00"));
 }
 
+TEST(StoredData, AFileStandsOnlyForItself)
+{
+    TestModule module(withKeys());
+    module.openAsUser().add(dataObject("honest", {1}));
+    CardFiles files(module);
+    const std::set<std::string> before = files.list(kP11Directory);
+    files.write(kP11Directory, "data01", dataFileInDisguise("public", "data00"));
+    files.write(kP11Directory, "data02", dataFileInDisguise("secret", "cont00"), MD_FILE_USER_READ_WRITE);
+    files.insertInto(module);
+
+    const Session session = module.openAsUser();
+    EXPECT_EQ(3u, session.find({{CKA_CLASS, CKO_DATA}}).size());
+    EXPECT_EQ(CKR_OK, session.logout());
+    EXPECT_EQ(2u, session.find({{CKA_CLASS, CKO_DATA}}).size()) << "the card tells the secret only after a login";
+    EXPECT_EQ(CKR_OK, session.login());
+    for (const char* label : {"public", "secret"})
+        EXPECT_EQ(CKR_OK, session.destroy(session.findOne(CKO_DATA, label)));
+    EXPECT_EQ(before, CardFiles(module).list(kP11Directory));
+}
+
 TEST(StoredData, ALoginWithoutAPinSeesNoPrivateContent)
 {
     TestModule module;

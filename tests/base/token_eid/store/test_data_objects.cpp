@@ -104,6 +104,27 @@ TEST(EidData, CannotBePointedAtAnotherFile)
     EXPECT_EQ(before, fileOf(module, kVendor, "cont00").stored);
 }
 
+TEST(EidData, StandsOnlyForItsOwnFile)
+{
+    EidModule module(withKey());
+    module.openAsUser().add(dataObject("honest", {1}));
+    const Names before = filesIn(module, kVendor);
+    EidFiles& files = module.card().inside().files();
+    files.put(kVendor, "data01", dataFileInDisguise("public", "data00"));
+    files.put(kVendor, "data02", dataFileInDisguise("secret", "cont00"));
+    fileOf(module, kVendor, "data02").access = BK_MD_ACCESS_PRIVATE;
+    module.restart();
+
+    const Session session = module.openAsUser();
+    EXPECT_EQ(3u, session.find({{CKA_CLASS, CKO_DATA}}).size());
+    ASSERT_EQ(CKR_OK, session.logout());
+    EXPECT_EQ(2u, session.find({{CKA_CLASS, CKO_DATA}}).size()) << "the card tells the secret only after a login";
+    ASSERT_EQ(CKR_OK, session.login());
+    for (const char* label : {"public", "secret"})
+        EXPECT_EQ(CKR_OK, session.destroy(session.findOne(CKO_DATA, label)));
+    EXPECT_EQ(before, filesIn(module, kVendor));
+}
+
 TEST(EidData, WhoseFileInformationFailsIsReadWithTheRefresh)
 {
     constexpr uint8_t kInsDescribe = 0xAA;
