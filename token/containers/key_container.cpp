@@ -1,5 +1,7 @@
 #include "token/containers/key_container.h"
 
+#include "token/objects/object_attributes.h"
+
 #include <algorithm>
 #include <utility>
 
@@ -32,13 +34,21 @@ std::unique_ptr<CP11PrivateKey> CKeyContainer::ReplacePrivateKey(std::unique_ptr
 
 std::unique_ptr<CP11PublicKey> CKeyContainer::DetachPublicKey()
 {
-    m_detachedHandle = GetPublicKey()->GetHandle();
+    m_detachedKey = CopyPublicKey(*GetPublicKey());
     return ReplacePublicKey(nullptr);
 }
 
 bool CKeyContainer::HasDetached(const CP11Object& publicKey) const
 {
-    return GetPublicKey() == nullptr && m_detachedHandle == publicKey.GetHandle();
+    return GetPublicKey() == nullptr && m_detachedKey != nullptr && m_detachedKey->GetHandle() == publicKey.GetHandle();
+}
+
+CP11Container CKeyContainer::GetStoredForm() const
+{
+    CP11Container stored(*this);
+    if (GetPublicKey() == nullptr)
+        stored.SetPublicKey(m_detachedKey.get());
+    return stored;
 }
 
 std::vector<CP11Object*> CKeyContainer::GetMembers() const

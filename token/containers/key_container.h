@@ -23,10 +23,12 @@ public:
     std::unique_ptr<CP11PublicKey> ReplacePublicKey(std::unique_ptr<CP11PublicKey> key);
     std::unique_ptr<CP11PrivateKey> ReplacePrivateKey(std::unique_ptr<CP11PrivateKey> key);
 
-    /// Takes the public key out, and remembers its handle: the card still has it in this container.
+    /// Takes the public key out, and remembers it: the card still has it in this container.
     [[nodiscard]] std::unique_ptr<CP11PublicKey> DetachPublicKey();
     /// Whether this key was detached, and no other has come in its place.
     [[nodiscard]] bool HasDetached(const CP11Object& publicKey) const;
+    /// The container with the members that its file has, which are those of this one and a detached key.
+    [[nodiscard]] CP11Container GetStoredForm() const;
 
     /// Those that it has, in the order in which sessions find them: certificate, private key, public key.
     [[nodiscard]] std::vector<CP11Object*> GetMembers() const;
@@ -67,7 +69,7 @@ private:
     std::unique_ptr<CP11PrivateKey> m_ownPrivateKey;
     std::vector<uint8_t> m_publicValue; // without leading zeros
     bool m_mayHaveNoKey = false;
-    CK_OBJECT_HANDLE m_detachedHandle = CK_INVALID_HANDLE;
+    std::unique_ptr<CP11PublicKey> m_detachedKey; // a copy
     bool m_isSuperseded = false;
     bool m_hasUnreadCertificate = false;
     CKnownContent m_knownCertificate;

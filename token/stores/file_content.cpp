@@ -7,6 +7,8 @@
 #include "token/require.h"
 #include "token/stores/data_numbers.h"
 
+#include <optional>
+
 namespace {
 
 // The values of CKA_USER_FLAGS.
@@ -41,22 +43,25 @@ const asn_node* FindPart(const asn_node_ptr& file, const CKeyContainer& containe
     return CP11Container::FindEncodedPart(file.get(), static_cast<uint32_t>(container.GetType()));
 }
 
-CSecureBytes EncodeContainerFile(const CKeyContainer& container, CKeyContainer* paired, CByteRun stored)
+CSecureBytes EncodeContainerFile(const CKeyContainer& container, const CKeyContainer* paired, CByteRun stored)
 {
     CP11Template certificate;
     CP11Template publicKey;
     CP11Template privateKey;
-    if (paired != nullptr && stored.size > 0) {
+    std::optional<CP11Container> other;
+    if (paired != nullptr)
+        other.emplace(paired->GetStoredForm());
+    if (other && stored.size > 0) {
         const asn_node_ptr file = CP11Object::ParseEncoded(stored.data, stored.size);
-        paired->Decode(FindPart(file, *paired), &certificate, &publicKey, &privateKey);
+        other->Decode(FindPart(file, *paired), &certificate, &publicKey, &privateKey);
     }
 
     LogPrint(LOG_DEBUG, "Encoding of first container(%p)\n", static_cast<const void*>(&container));
-    asn_node_ptr first = container.Encode();
+    asn_node_ptr first = container.GetStoredForm().Encode();
     asn_node_ptr second;
-    if (paired != nullptr) {
-        LogPrint(LOG_DEBUG, "Encoding of second container %p\n", static_cast<void*>(paired));
-        second = paired->EncodeTemplates(&certificate, &publicKey, &privateKey);
+    if (other) {
+        LogPrint(LOG_DEBUG, "Encoding of second container %p\n", static_cast<const void*>(paired));
+        second = other->EncodeTemplates(&certificate, &publicKey, &privateKey);
     }
     LogPrint(LOG_DEBUG, "Merge containers\n");
     CSecureBytes content =

@@ -17,7 +17,8 @@
 /// What the file has for a container of this one's type, for CP11Container::Decode; null when it has nothing.
 [[nodiscard]] const asn_node* FindPart(const asn_node_ptr& file, const CKeyContainer& container);
 /// The new content of the file. The part of the container with the other key, which may be null, stays as it is stored.
-[[nodiscard]] CSecureBytes EncodeContainerFile(const CKeyContainer& container, CKeyContainer* paired, CByteRun stored);
+[[nodiscard]] CSecureBytes EncodeContainerFile(const CKeyContainer& container, const CKeyContainer* paired,
+                                               CByteRun stored);
 
 // --- data files
 

@@ -44,7 +44,7 @@ void CopyMembers(const CKeyContainer& container, CKeyContainer& trial)
         trial.ReplaceCertificate(CopyCertificate(*certificate));
     if (const CP11Object* key = container.GetPrivateKey())
         trial.ReplacePrivateKey(CopyPrivateKey(*key));
-    if (const CP11Object* key = container.GetPublicKey())
+    if (const CP11Object* key = container.GetStoredForm().GetPublicKey())
         trial.ReplacePublicKey(CopyPublicKey(*key));
 }
 

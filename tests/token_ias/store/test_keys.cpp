@@ -256,6 +256,12 @@ TEST(StoredKeys, ADestroyedKeyStaysHiddenInAContainerThatLasts)
     }
 }
 
+TEST(StoredKeys, APublicKeyKeepsItsAttributesWhenItsPrivateKeyIsDestroyed)
+{
+    TestModule module;
+    expectPublicKeyOutlivesItsPrivateKey(module);
+}
+
 TEST(StoredKeys, APublicKeyThatIsDestroyedAfterItsPrivateKeyStaysAway)
 {
     for (const char* label : {kRsaKey, kEcKey}) {

@@ -241,6 +241,12 @@ TEST(EidDestruction, CanBeRepeatedWhenOnlyTheKeysAreGone)
     }
 }
 
+TEST(EidDestruction, OfThePrivateKeyCostsThePublicKeyNothing)
+{
+    EidModule module;
+    expectPublicKeyOutlivesItsPrivateKey(module);
+}
+
 TEST(EidDestruction, KeepsAHiddenPublicKeyHiddenWhenTheFileIsWrittenAgain)
 {
     EidModule module;
@@ -307,6 +313,18 @@ TEST(EidSiblings, ShareAFileAndGoTogether)
         ASSERT_EQ(CKR_OK, session.destroy(session.findOne(objectClass, "signature")));
     EXPECT_EQ(KeyIds{}, keysOn(module));
     EXPECT_EQ(Names{}, filesIn(module, kVendor));
+}
+
+TEST(EidSiblings, KeepThePublicKeyOfADestroyedOne)
+{
+    EidModule module;
+    insertCardWithSiblings(module);
+    Session session = module.openAsUser();
+    ASSERT_EQ(CKR_OK, session.set(session.find({{CKA_CLASS, CKO_PUBLIC_KEY}}).at(0), {{CKA_LABEL, "public"}}));
+    const auto keys = session.find({{CKA_CLASS, CKO_PRIVATE_KEY}});
+    ASSERT_EQ(CKR_OK, session.destroy(keys.at(0)));
+    ASSERT_EQ(CKR_OK, session.set(keys.at(1), {{CKA_LABEL, "sibling"}}));
+    expectSameAfterRestart(module, session);
 }
 
 TEST(EidSiblings, StandFirstInTheOtherOrderWhenTheyAreTheDefault)
