@@ -3,6 +3,8 @@
 #include "common/bytes/byte_buffer.h"
 #include "ias/records/object_schema.h"
 
+#include <bitset>
+
 namespace {
 
 constexpr uint8_t kApplicationClass = 0x40;
@@ -44,6 +46,7 @@ constexpr rule_row kRules[] = {
 };
 
 constexpr uint8_t kLastEnvironment = 14;
+constexpr uint8_t kEnvironmentBits = 0x0F;
 constexpr uint8_t kAllConditions = 0x80;
 
 } // namespace
@@ -88,6 +91,13 @@ uint8_t c_ias_scb::encode_pair(int first, int second, uint8_t environment, bool 
     return one == 0 || other == 0 ? 0 : one | other | (all ? kAllConditions : 0);
 }
 
+uint8_t c_ias_scb::get_environment(int kind, uint8_t condition)
+{
+    const uint8_t environment = condition & kEnvironmentBits;
+    const uint8_t sufficient = encode(kind, environment);
+    return sufficient != 0 && (condition & (sufficient | kAllConditions)) == sufficient ? environment : 0;
+}
+
 bool c_ias_amb::set_rule(int rule, uint8_t condition)
 {
     for (const rule_row& row : kRules)
@@ -106,4 +116,15 @@ bool c_ias_amb::encode(CBuffer& out) const
         if (m_mode & 1 << bit)
             rules.AppendByte(m_conditions[bit]);
     return out.Set(rules);
+}
+
+uint8_t c_ias_amb::find_condition(int rule, const uint8_t* encoded, uint64_t length)
+{
+    const uint8_t mode = length > 0 ? encoded[0] : 0;
+    for (const rule_row& row : kRules) {
+        const uint64_t place = 1 + std::bitset<8>(mode >> row.bit >> 1).count();
+        if (row.rule == rule && mode & 1 << row.bit && place < length)
+            return encoded[place];
+    }
+    return c_ias_scb::encode_fixed(kScbNever);
 }

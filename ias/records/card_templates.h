@@ -89,6 +89,8 @@ public:
     static uint8_t encode(int kind, uint8_t environment);
     /// One of the two, or with `all` both.
     static uint8_t encode_pair(int first, int second, uint8_t environment, bool all);
+    /// The environment in which an authentication of this kind alone fulfils the condition; 0 when none does.
+    static uint8_t get_environment(int kind, uint8_t condition);
 };
 
 /// What a rule is for: the first three on directories, the others on files.
@@ -114,6 +116,8 @@ public:
     bool set_rule(int rule, uint8_t condition);
     /// Replaces the contents of `out` by the access mode byte and the condition of each rule, highest bit first.
     bool encode(CBuffer& out) const;
+    /// In rules that were encoded so. What has no rule is never allowed.
+    static uint8_t find_condition(int rule, const uint8_t* encoded, uint64_t length);
 
 protected:
     explicit c_ias_amb(bool directory) : m_directory(directory) {}

@@ -5,6 +5,8 @@
 #include "md/pins/pin_status.h"
 #include "md/variant/admin_rights.h"
 
+#include <algorithm>
+
 namespace {
 
 struct file_access
@@ -58,12 +60,31 @@ bool IsAnybodyAuthenticated(c_ias_applet& applet)
     return user || admin || adminKey;
 }
 
+/// The administrator's key stands in for that PIN.
+bool IsAuthenticated(c_ias_applet& applet, unsigned long role)
+{
+    return (role == ROLE_ADMIN && QueryAdminKey(applet).value_or(false)) || IsVerified(applet, role);
+}
+
 bool IsOwnerAuthenticated(c_ias_applet& applet, unsigned long owner)
 {
-    if ((owner == ROLE_ADMIN && QueryAdminKey(applet).value_or(false)) || IsVerified(applet, owner))
+    if (IsAuthenticated(applet, owner))
         return true;
     LogPrint(LOG_ERROR, "%s not authenticated.\n", owner == ROLE_ADMIN ? "Admin" : "User");
     return false;
+}
+
+/// By any one of the PINs that the condition's environment names.
+bool IsFulfilled(c_ias_card& card, uint8_t condition)
+{
+    const uint8_t number = c_ias_scb::get_environment(kScbUserAuthentication, condition);
+    c_ias_applet_env environment;
+    if (number == 0 || !card.env_read(number, environment))
+        return IsAlways(condition);
+    const s_ias_authentications named = get_authentications(environment);
+    return std::any_of(named.begin(), named.end(), [&](const s_ias_authentication& one) {
+        return one == by_pin(one.reference) && IsAuthenticated(*card.get_applet(), GetPinRole(one.reference));
+    });
 }
 
 } // namespace
@@ -103,6 +124,15 @@ bool BuildFileAccess(c_ias_card& card, unsigned long access, c_ias_amb_ef& rules
 }
 
 bool IsKnownFileAccess(unsigned long access) { return FindFileAccess(access) != nullptr; }
+
+bool MayWriteAndDelete(c_ias_card& card, const c_ias_fcp& fcp)
+{
+    const uint8_t* rules = nullptr;
+    uint64_t length = 0;
+    return fcp.get_bytes(kFcpAccessRules, &rules, &length) &&
+           IsFulfilled(card, c_ias_amb::find_condition(kRuleUpdate, rules, length)) &&
+           IsFulfilled(card, c_ias_amb::find_condition(kRuleDelete, rules, length));
+}
 
 void RequireFileCreator(c_ias_applet& applet, unsigned long access)
 {

@@ -9,6 +9,10 @@
 [[nodiscard]] bool BuildFileAccess(c_ias_card& card, unsigned long access, c_ias_amb_ef& rules);
 bool IsKnownFileAccess(unsigned long access);
 
+/// Whether those who are authenticated now may write and delete a file of these parameters. False also for rules that
+/// don't tell.
+[[nodiscard]] bool MayWriteAndDelete(c_ias_card& card, const c_ias_fcp& fcp);
+
 // These throw c_ias_exception.
 
 /// Whoever owns files of this access is authenticated; else kScardSecurityViolation.

@@ -145,6 +145,14 @@ void Recreate(const CMDFileSystem& files, const c_ias_file_info& file, c_ias_fcp
     LogCreatedSize(size, files.SelectFile(file, fcp));
 }
 
+/// Asked before the old file is given up, when its rules have not told. A file that can't be read can't be tried out.
+void RequireWritable(c_ias_applet& applet)
+{
+    CBuffer start;
+    if (applet.read_binary(0, 1, start))
+        require_ias(applet.update_binary(0, 1, start.GetData()), applet);
+}
+
 /// Asked before the old file is given up. A card that doesn't tell its free memory decides for itself.
 void RequireRoom(CMDWrapper& wrapper, uint64_t growth)
 {
@@ -251,13 +259,20 @@ bool CMDWrapper::WriteFile(const char* directory, const char* file, const void* 
         CMDNotify notify(m_card);
         require_ias(notify.OnFileWriteBegin(path.directory, path.file, stored.data, stored.size), notify);
         RunAndTell(notify, &CMDNotify::OnFileWriteEnd, [&] {
-            if ((stored.size == size && WriteAtOnce(Applet(), stored)) || ReplaceFile(files, path, fcp, stored))
+            if (stored.size == size && WriteAtOnce(Applet(), stored))
+                return;
+            // The new file gets the old one's rules. Whoever they keep out could neither fill nor delete it.
+            const bool mayReplace = MayWriteAndDelete(*m_card, fcp);
+            if (mayReplace && ReplaceFile(files, path, fcp, stored))
                 return;
             if (stored.size > size)
                 RequireRoom(*this, stored.size - size);
             files.SelectFile(entry, fcp);
-            if (stored.size != size)
+            if (stored.size != size) {
+                if (!mayReplace)
+                    RequireWritable(Applet());
                 Recreate(files, entry, fcp, static_cast<uint16_t>(stored.size));
+            }
             require_ias(Applet().update_binary(0, stored.size, stored.data), Applet());
         });
     });

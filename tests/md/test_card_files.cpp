@@ -86,6 +86,49 @@ TEST(CardFiles, AreChangedInPlaceWhereOneCommandDoesIt)
     }
 }
 
+TEST(CardFiles, AreReplacedOnlyWhereTheCallerMayWriteAndDeleteThem)
+{
+    constexpr unsigned long kRefused = kScardSecurityViolation;
+    const struct
+    {
+        const char* what;
+        const char* rules; // for deleting, updating and reading
+        unsigned long sameLength;
+        unsigned long otherLength;
+        bool isReplaced;
+    } rows[] = {
+        {"the user's", "43141400", 0, 0, true},
+        {"everybody's", "43000000", 0, 0, true},
+        {"the administrator's", "43121200", kRefused, kRefused, false},
+        {"not to be deleted", "43FF1400", 0, kRefused, false},
+        {"not to be written", "4314FF00", kRefused, kRefused, false},
+        {"for the user's PIN and a secure channel at once", "43D4D400", 0, 0, false},
+        {"without a rule for writing", "51141400", kRefused, kRefused, false},
+    };
+    FilledCard made;
+    ASSERT_EQ(0u, made.store("mscp", "plain", noise(600)));
+    const std::string usualRules = "43141400";
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.what);
+        std::string state = made.watched->save();
+        state.replace(state.find(usualRules), usualRules.size(), row.rules);
+        for (const size_t length : {600, 700}) {
+            FilledCard on({}, state);
+            const CChannelLocker locker = on.lock();
+            ASSERT_EQ(0u, on.verify());
+            ASSERT_TRUE(on.wrapper().ExistFile("mscp", "plain"));
+            const std::string id = on.fcpValue("mscp", "plain", kFcpIdentifier);
+            const uint64_t before = freeMemory(on);
+            const unsigned long expected = length == 600 ? row.sameLength : row.otherLength;
+            const Bytes content(length, 0x41);
+            EXPECT_EQ(expected, on.write("mscp", "plain", content));
+            EXPECT_EQ(before - (expected == 0 ? length - 600 : 0), freeMemory(on));
+            EXPECT_EQ(expected == 0 ? content : noise(600), on.read("mscp", "plain"));
+            EXPECT_EQ(row.isReplaced, on.fcpValue("mscp", "plain", kFcpIdentifier) != id);
+        }
+    }
+}
+
 TEST(CardFiles, HoldAPlainZlibStreamOfTheComputedSize)
 {
     FilledCard on;
