@@ -407,7 +407,7 @@ private:
     // ---- Steps of the file operations ----
 
     /// Reads the card's list of files.
-    CMDFileSystem OpenFileSystem() const;
+    CMDFileSystem OpenFileSystem();
     /// Creates a file of this size and lists it. `content` is written as it is, or null.
     void AddFile(const md_file_path& path, uint16_t size, const void* content, unsigned long access);
     bool ReadWholeFile(const char* name, const char* directory, const char* file, CBuffer* content, bool decompress);

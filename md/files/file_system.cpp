@@ -23,9 +23,13 @@ bool SelectByName(c_ias_applet& applet, const char* name, c_ias_fcp* fcp)
 
 } // namespace
 
-CMDFileSystem CMDWrapper::OpenFileSystem() const { return {*m_card, !BypassesCacheFile()}; }
+CMDFileSystem CMDWrapper::OpenFileSystem()
+{
+    return {*m_card, !BypassesCacheFile(), [this] { PrepareSecureChannel(nullptr); }};
+}
 
-CMDFileSystem::CMDFileSystem(c_ias_card& card, bool trustsCacheFile) : m_card(card)
+CMDFileSystem::CMDFileSystem(c_ias_card& card, bool trustsCacheFile, std::function<void()> repairStaticKeys)
+    : m_card(card), m_repairStaticKeys(std::move(repairStaticKeys))
 {
     require_ias(card.file_list_read(trustsCacheFile), card);
 }
@@ -45,7 +49,11 @@ c_ias_file_info_list& CMDFileSystem::ChangeList()
 
 void CMDFileSystem::Commit()
 {
-    require_ias(m_card.file_info_prepare(), m_card);
+    if (!m_card.file_info_prepare()) {
+        require_ias(m_card.get_last_error() == kScardWrongChv, m_card);
+        m_repairStaticKeys();
+        require_ias(m_card.file_info_prepare(), m_card);
+    }
     m_committed.reset();
 }
 

@@ -9,8 +9,9 @@
 class CMDFileSystem
 {
 public:
-    /// Reads the list; with `trustsCacheFile` only when the cache file tells that it has changed.
-    CMDFileSystem(c_ias_card& card, bool trustsCacheFile);
+    /// Reads the list; with `trustsCacheFile` only when the cache file tells that it has changed. The repair is for a
+    /// card that refuses the static keys, without which its list can't be written.
+    CMDFileSystem(c_ias_card& card, bool trustsCacheFile, std::function<void()> repairStaticKeys);
     /// Takes back the changes that were not committed, so that the list in memory is the card's again.
     ~CMDFileSystem();
 
@@ -56,6 +57,7 @@ private:
     c_ias_file_info_list& ChangeList();
 
     c_ias_card& m_card;
+    const std::function<void()> m_repairStaticKeys;
     std::optional<c_ias_file_info_list> m_committed; // while the list has been changed
 };
 

@@ -321,3 +321,35 @@ TEST(ForeignCard, AKeyLinkLeadsAPublicKeyToItsContainer)
     EXPECT_EQ(1u, names.count("public linked"));
     EXPECT_EQ(0u, names.count("public stranger"));
 }
+
+TEST(DamagedCard, AnyFirstChangeRepairsTheStaticKeys)
+{
+    const std::function<CK_RV(const Session&)> changes[] = {
+        [](const Session& session) { return session.generateEc("prime256v1").code; },
+        [](const Session& session) { return session.create(TestKey::rsa(2).privateKey("new")); },
+        [](const Session& session) { return session.create(TestKey::rsa(1).certificate("renewed")); },
+        [](const Session& session) { return session.create(dataObject("new", {1})); },
+        [](const Session& session) { return session.destroy(session.findOne(CKO_DATA, "old")); },
+        [](const Session& session) {
+            return session.set(session.findOne(CKO_PRIVATE_KEY, kRsaKey), {{CKA_LABEL, "a longer label"}});
+        },
+        [](const Session& session) { return session.destroy(session.findOne(CKO_PRIVATE_KEY, kEcKey)); },
+        [](const Session& session) { return session.destroy(session.findOne(CKO_CERTIFICATE, kEcKey)); },
+    };
+    ModuleSetup setup = withKeys();
+    {
+        TestModule module(setup);
+        module.openAsUser().add(dataObject("old", {1}));
+        setup.state = module.card().save();
+    }
+    const size_t keys = setup.state.find("aes.1=") + 6;
+    setup.state.replace(keys, 64, std::string(64, 'E'));
+    setup.settings = "ExceptionP11=0x20000000"; // the login begins no secure messaging, which would repair the card
+    for (const auto& change : changes) {
+        SCOPED_TRACE(&change - changes);
+        TestModule module(setup);
+        const Session session = module.openAsUser();
+        EXPECT_EQ(CKR_OK, change(session));
+        expectSameAfterRestart(module, session);
+    }
+}
