@@ -64,6 +64,21 @@ void CheckAdminPinLength(CTokenInitialisation& operation)
     Require(length == 0 || (length >= shortest && length <= longest), CKR_PIN_LEN_RANGE);
 }
 
+/// An interrupted change can leave private data in a file that no list names. It goes only with its directory, unless
+/// another program's files keep that, or the card does.
+void EraseUnlistedFiles(CTokenInitialisation& operation)
+{
+    CMDWrapper& wrapper = operation.wrapper;
+    Require(operation.card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
+    if (wrapper.DeleteDirectory(kP11Directory)) {
+        Require(wrapper.CreateDirectory(kP11Directory, MD_DIRECTORY_USER), CKR_DEVICE_ERROR);
+        return;
+    }
+    const unsigned long error = wrapper.GetLastError();
+    Require(error == kScardDirNotFound || error == kErrorDirNotEmpty || error == kScardSecurityViolation,
+            CKR_DEVICE_ERROR);
+}
+
 void EraseObjects(CTokenInitialisation& operation)
 {
     CObjectStore& store = operation.store;
@@ -78,6 +93,7 @@ void EraseObjects(CTokenInitialisation& operation)
         store.Build();
         store.destroyTokenDataObjects();
         store.destroyTokenMSCertStoreObjects();
+        EraseUnlistedFiles(operation);
     });
     if (operation.token.GetSessions().GetCount() == 0)
         store.Clear();

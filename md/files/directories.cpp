@@ -18,7 +18,7 @@ bool ExistsOnCard(const CMDFileSystem& files, const c_ias_file_info& entry)
     return files.IsFound(files.Applet().select_file_path(path.GetData(), path.GetLength()));
 }
 
-/// A creation that was interrupted leaves a directory that the list lacks, and whose files could never be read.
+/// An interrupted creation or deletion leaves a directory that the list lacks, and whose files could never be read.
 void ListIfUnlisted(CMDFileSystem& files, const char* name)
 {
     if (files.List().find(name) != nullptr)
@@ -114,10 +114,18 @@ bool CMDWrapper::DeleteDirectory(const char* name)
         if (!files.TrySelectDirectory(path.directory))
             Refuse(kScardDirNotFound, "Directory [%s] not exist\n", path.directory);
         require_ias(files.List().count_files(path.directory) == 0, kErrorDirNotEmpty);
-        require_ias(Applet().delete_file(0), Applet());
-        if (entry != nullptr)
+        // The entry goes first: a directory that only the card knows is found again, one that only the list knows not.
+        if (entry != nullptr) {
             files.Remove(entry);
-        files.Commit();
+            files.Commit();
+        }
+        const unsigned long error = get_error_of([&] {
+            files.SelectDirectoryByName(path.directory);
+            require_ias(Applet().delete_file(0), Applet());
+        });
+        if (error != 0)
+            (void)get_error_of([&] { ListIfUnlisted(files, path.directory); });
+        require_ias(error == 0, error);
     });
 }
 

@@ -59,6 +59,17 @@ TEST(CardDirectories, ListTheirFilesAndGoOnlyWhenEmpty)
     EXPECT_EQ(kScardDirNotFound, on.errorOf(on.wrapper().EnumFiles("mine", &names)));
 }
 
+TEST(CardDirectories, StayListedWhenTheCardKeepsThem)
+{
+    FilledCard on;
+    ASSERT_EQ(0u, createDirectory(on, "kept"));
+    on.watched->fault(CardFault::Status, 2, 0xE4, 0x6982); // the first deletes the previous list
+    EXPECT_EQ(kScardSecurityViolation, on.errorOf(on.wrapper().DeleteDirectory("kept")));
+    EXPECT_EQ(0u, on.store("kept", "file", {1}));
+    on.reopen();
+    EXPECT_EQ(Bytes{1}, on.read("kept", "file"));
+}
+
 TEST(CardDirectories, GetTheRulesOfTheirRole)
 {
     FilledCard on;

@@ -56,6 +56,17 @@ void finishDeletingFile(FilledCard& on)
     EXPECT_EQ(0u, on.store("mscp", "kxc02", {1}));
 }
 
+unsigned long deleteDirectory(FilledCard& on) { return on.errorOf(on.wrapper().DeleteDirectory("empty")); }
+
+void finishDeletingDirectory(FilledCard& on)
+{
+    if (!on.wrapper().ExistDirectory("empty")) {
+        const unsigned long error = on.errorOf(on.wrapper().CreateDirectory("empty", MD_DIRECTORY_USER));
+        EXPECT_TRUE(error == 0 || error == kErrorFileExists) << error;
+    }
+    EXPECT_EQ(0u, on.store("empty", "new", {1}));
+}
+
 unsigned long importKey(FilledCard& on) { return on.import(keyNumber(7)); }
 
 unsigned long generateKey(FilledCard& on)
@@ -87,6 +98,7 @@ constexpr Change kChanges[] = {
     {"CreateFile", createFile, finishCreatingFile},
     {"WriteFile", writeFile, finishWritingFile},
     {"DeleteFile", deleteFile, finishDeletingFile},
+    {"DeleteDirectory", deleteDirectory, finishDeletingDirectory},
     {"ImportKey", importKey, finishMakingContainer},
     {"GenerateKey", generateKey, finishMakingContainer},
     {"DestroyContainer", destroyContainer, finishDestroyingContainer},
@@ -103,6 +115,7 @@ protected:
         FilledCard on(m_profile);
         for (uint8_t index = 0; index <= kVictim; ++index)
             ASSERT_EQ(0u, on.import(keyNumber(index)));
+        ASSERT_TRUE(on.wrapper().CreateDirectory("empty", MD_DIRECTORY_USER));
         ASSERT_EQ(0u, on.store("mscp", "kxc00", noise(100)));
         ASSERT_EQ(0u, on.store("mscp", "kxc02", noise(100)));
         ASSERT_EQ(0u, on.store("bk_p11", "cont02", noise(100)));

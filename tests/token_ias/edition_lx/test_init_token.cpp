@@ -1,5 +1,6 @@
 /// C_InitToken, with and without the administrator's key.
 #include "tests/md/filled_card.h"
+#include "tests/token/fixture/object_checks.h"
 #include "tests/token_ias/edition_lx/managed_card.h"
 #include "tests/token_ias/login/scripted_holder.h"
 
@@ -81,6 +82,33 @@ TEST(LxInitToken, ErasesAlsoWhatNoSessionWouldShow)
     EXPECT_EQ("other", after.list(kP11Directory));
     const Bytes map = after.read(kMscpDirectory, kContainerMapFile);
     EXPECT_EQ(Bytes(before.read(kMscpDirectory, kContainerMapFile).size()), map);
+}
+
+TEST(LxInitToken, LeavesNoPrivateContentOfAChangeThatWasInterrupted)
+{
+    const Bytes content = noise(400);
+    const auto holdsSecret = [&](const TestModule& module) {
+        return module.card().save().find(ToHexText(&content[100], 20)) != std::string::npos;
+    };
+    TestModule module;
+    module.openAsUser().add({{CKA_CLASS, CKO_DATA}, {CKA_TOKEN, true}, {CKA_PRIVATE, true}, {CKA_VALUE, content}});
+    const auto change = [](const Session& session) {
+        return session.set(session.find({{CKA_CLASS, CKO_DATA}}).at(0), {{CKA_VALUE, noise(600)}});
+    };
+    std::set<std::string> checked;
+    sweepCard(module, editionProfile(), CardFault::Remove, kAnyIns, change, [&](const Session&, CK_RV) {
+        const std::string state = module.card().save();
+        if (!checked.insert(state).second)
+            return;
+        module.insertCard(std::make_shared<RecordedCard>(editionProfile(), state));
+        openAsAdministrator(module);
+        EXPECT_EQ(CKR_OK, initToken(kNewSoPin));
+        EXPECT_FALSE(holdsSecret(module));
+        module.restart();
+        addDataAndAuthority(module.openAsUser()); // by the next holder
+        module.restart();
+        EXPECT_EQ(3u, countObjects(module.openAsUser()));
+    });
 }
 
 TEST(LxInitToken, SetsOnlyTheOfficersPinForALabelThatBeginsLikeInitSO)
