@@ -24,9 +24,9 @@ bool IsListedButGone(CMDWrapper& wrapper, const char* name)
            wrapper.GetLastError() == kScardFileNotFound;
 }
 
-/// Under both names, because other programs may have used that for the other kind of key. False when there was none, or
-/// when one stays.
-bool DeleteFile(CMDWrapper& wrapper, const CKeyContainer& container)
+/// Under both names, because other programs may have used that for the other kind of key. Tells whether there was one;
+/// nothing when one stays.
+std::optional<bool> DeleteFile(CMDWrapper& wrapper, const CKeyContainer& container)
 {
     bool isDeleted = false;
     for (const bool exchange : {true, false}) {
@@ -35,7 +35,7 @@ bool DeleteFile(CMDWrapper& wrapper, const CKeyContainer& container)
         if (!wrapper.ExistFile(kMscpDirectory, name))
             continue;
         if (!wrapper.DeleteFile(kMscpDirectory, name) && !IsListedButGone(wrapper, name))
-            return false;
+            return std::nullopt;
         isDeleted = true;
     }
     return isDeleted;
@@ -43,13 +43,13 @@ bool DeleteFile(CMDWrapper& wrapper, const CKeyContainer& container)
 
 void RequireDeleted(CMDWrapper& wrapper, CKeyContainer& container)
 {
-    container.GetKnownCertificate().Replace({nullptr, 0},
-                                            [&] { Require(DeleteFile(wrapper, container), CKR_DEVICE_ERROR); });
+    container.GetKnownCertificate().Replace(
+        {nullptr, 0}, [&] { Require(DeleteFile(wrapper, container).has_value(), CKR_DEVICE_ERROR); });
 }
 
 void WriteFile(CMDWrapper& wrapper, const CKeyContainer& container, const CP11Object& certificate)
 {
-    if (DeleteFile(wrapper, container))
+    if (DeleteFile(wrapper, container).value_or(false))
         LogPrint(LOG_INFO, "File%s existed.\n", "");
     card_file_name name;
     NameFile(container, IsExchangeType(container.GetType()), name);

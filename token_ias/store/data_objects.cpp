@@ -164,6 +164,9 @@ void CDataObjects::deleteDataFile(const std::string& name)
     Require(m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
     LogPrint(LOG_INFO, "Data file name : %s\n", name.c_str());
     LogPrint(LOG_INFO, "Data file index : %d\n", static_cast<int>(number));
-    Require(m_card.MakeWrapper().DeleteFile(kP11Directory, name.c_str()), CKR_DEVICE_ERROR);
+    CMDWrapper wrapper = m_card.MakeWrapper();
+    // A deletion can fail when the file is gone already; the next attempt must not fail for that.
+    Require(wrapper.DeleteFile(kP11Directory, name.c_str()) || wrapper.GetLastError() == kScardFileNotFound,
+            CKR_DEVICE_ERROR);
     m_numbers.MarkFree(number);
 }

@@ -215,3 +215,34 @@ TEST(StoredObjects, GetTheirHandlesInTheOrderOfTheCardAndKeepThem)
     EXPECT_EQ(Handles{1}, session.find({{CKA_CLASS, CKO_HW_FEATURE}}));
     EXPECT_EQ(14u, session.findOne(CKO_CERTIFICATE, "root"));
 }
+
+TEST(StoredObjects, CanBeDestroyedAgainWhenAnAnswerOfTheCardWasLost)
+{
+    TestModule module(withKeys());
+    {
+        const Session session = module.openAsUser();
+        session.add(dataObject("note", {1}));
+        session.add(foreignCertificate("root", CertificateKind::Root));
+    }
+    const std::string state = module.card().save();
+    const std::pair<CK_OBJECT_CLASS, const char*> objects[] = {{CKO_DATA, "note"},
+                                                               {CKO_CERTIFICATE, "root"},
+                                                               {CKO_CERTIFICATE, kRsaKey},
+                                                               {CKO_PRIVATE_KEY, kRsaKey},
+                                                               {CKO_PUBLIC_KEY, kRsaKey}};
+    for (const auto& [objectClass, label] : objects) {
+        SCOPED_TRACE(testing::Message() << label << ", class " << objectClass);
+        module.insertCard(std::make_shared<RecordedCard>(editionProfile(), state));
+        const Attributes wanted = {{CKA_CLASS, objectClass}, {CKA_LABEL, label}};
+        const auto destroy = [&](const Session& session) {
+            CK_RV code = CKR_OK;
+            for (const CK_OBJECT_HANDLE object : session.find(wanted))
+                code = session.destroy(object);
+            return code;
+        };
+        sweep(module, CardFault::Lost, kUpdateBinary, destroy, [&](const Session& session, CK_RV) {
+            EXPECT_EQ(CKR_OK, destroy(session));
+            EXPECT_EQ(0u, session.find(wanted).size());
+        });
+    }
+}
