@@ -47,8 +47,14 @@ void CContainers::readContainerExtData(CKeyContainer& container)
         card_file_name name;
         NameFile(container, name);
         CBuffer content;
-        if (!m_card.MakeWrapper().ReadFile(kP11Directory, name, &content))
+        CMDWrapper wrapper = m_card.MakeWrapper();
+        const EFileState state = ReadCardFile(wrapper, kP11Directory, name, content);
+        if (state != EFileState::Read) {
             LogPrint(LOG_WARNING, "File '%s' not read successfully.\n", name);
+            content.Clear();
+        }
+        if (state == EFileState::CardFailed)
+            return m_knownFiles[container.GetIndex()].Forget();
         m_knownFiles[container.GetIndex()].Learn({content.GetData(), content.GetLength()});
         if (content.GetLength() == 0)
             return;
@@ -73,9 +79,12 @@ void CContainers::writeContainerExtData(CKeyContainer& container)
         Require(state != EFileState::CardFailed, CKR_DEVICE_ERROR, "File '%s' not read successfully.\n", name);
         if (state == EFileState::Damaged)
             stored.Clear();
+        CKnownContent& known = m_knownFiles[container.GetIndex()];
+        // What the file holds would give way to what the token has made up in its place.
+        Require(known.IsKnown() || stored.GetLength() == 0, CKR_DEVICE_ERROR, "File '%s' was not read.\n", name);
         const CSecureBytes content = EncodeContainerFile(container, paired, {stored.GetData(), stored.GetLength()});
 
-        m_knownFiles[container.GetIndex()].Replace({content.data(), content.size()}, [&] {
+        known.Replace({content.data(), content.size()}, [&] {
             (void)m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES);
             const auto write = state == EFileState::Missing ? CreateCardFile : RewriteCardFile;
             RequireWritten(

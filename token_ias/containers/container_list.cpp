@@ -53,7 +53,12 @@ void CContainers::initContainers()
 
 void CContainers::updateContainer(bool all)
 {
-    CLogFrame("CP11TokenIAS::updateContainer", "%s", NameObjectFilter(all)).Run([&] { showMembers(all); });
+    CLogFrame("CP11TokenIAS::updateContainer", "%s", NameObjectFilter(all)).Run([&] {
+        if (all)
+            for (const auto& container : m_list) // one bad container must not cost the others
+                GetFailureOf([&] { readRemainingFiles(*container); });
+        showMembers(all);
+    });
 }
 
 CKeyContainer& CContainers::createContainer(const CP11Object& key)

@@ -8,6 +8,7 @@
 #include "token/objects/object_filler.h"
 #include "token/require.h"
 #include "token_ias/card/card_access.h"
+#include "token_ias/card/card_files.h"
 #include "token_ias/containers/card_public_key.h"
 #include "token_ias/containers/containers.h"
 #include "token_ias/ias_dialect.h"
@@ -15,26 +16,34 @@
 
 namespace {
 
-/// Null when the container has no certificate file with content.
-std::unique_ptr<CP11Certificate> ReadCertificate(CMDWrapper& wrapper, const MD_CONTAINER_INFO& info,
-                                                 CP11CardToken& token, CKnownContent& known)
+/// Leaves the container without one when its file is missing or empty, and for the time being when the card does not
+/// tell.
+void ReadCertificate(CMDWrapper& wrapper, CP11CardToken& token, const CObjectFiller& filler, CKeyContainer& container)
 {
     card_file_name name;
     CBuffer value;
     for (const bool exchange : {true, false}) {
-        CMDWrapper::ConstructCertificateFileName(info.containerIndex, exchange, name);
-        if (wrapper.ReadFile(kMscpDirectory, name, &value))
+        CMDWrapper::ConstructCertificateFileName(container.GetIndex(), exchange, name);
+        const EFileState state = ReadCardFile(wrapper, kMscpDirectory, name, value);
+        if (state == EFileState::CardFailed) {
+            container.SetUnreadCertificate(wrapper.GetLastError() == kScardSecurityViolation);
+            return container.GetKnownCertificate().Forget();
+        }
+        if (state != EFileState::Read)
+            value.Clear();
+        if (value.GetLength() > 0)
             break;
     }
-    known.Learn({value.GetData(), value.GetLength()});
+    container.GetKnownCertificate().Learn({value.GetData(), value.GetLength()});
     if (value.GetLength() == 0)
-        return nullptr;
+        return;
     LogPrint(LOG_DEBUG, "Certificate (%s) :\n", name);
     LogDump(LOG_DEBUG, value.GetData(), value.GetLength());
     std::unique_ptr<CP11Certificate> certificate = MakeCardCertificate({value.GetData(), value.GetLength()});
     certificate->SetHandle(token.nextObjectHandle());
-    certificate->SetString(CKA_LABEL, info.name);
-    return certificate;
+    certificate->SetString(CKA_LABEL, GetText(container, CKA_CONTAINER_LABEL));
+    filler.fillCertificate(*certificate);
+    container.ReplaceCertificate(std::move(certificate));
 }
 
 /// Gives the container its two key objects, with what follows from the key itself.
@@ -84,9 +93,7 @@ std::unique_ptr<CKeyContainer> CContainers::createContainer(const MD_CONTAINER_I
         CMDWrapper wrapper = m_card.MakeWrapper();
         container->SetBool(CKA_CONTAINER_ID, info.containerIndex);
         container->SetString(CKA_CONTAINER_LABEL, info.name);
-        container->ReplaceCertificate(ReadCertificate(wrapper, info, m_token, container->GetKnownCertificate()));
-        if (CP11Object* certificate = container->GetCertificate())
-            m_filler.fillCertificate(*certificate);
+        ReadCertificate(wrapper, m_token, m_filler, *container);
 
         const bool hasKeys = info.keyType == kKeyKindRsa || info.keyType == kKeyKindEcc;
         if (hasKeys) {
@@ -95,15 +102,7 @@ std::unique_ptr<CKeyContainer> CContainers::createContainer(const MD_CONTAINER_I
         } else if (container->GetCertificate() == nullptr) {
             return nullptr;
         }
-        const bool needsSignaturePin = hasKeys && isSignaturePinKey(wrapper, info.containerIndex);
-
-        readContainerExtData(*container);
-        if (needsSignaturePin)
-            container->GetPrivateKey()->SetBool(CKA_ALWAYS_AUTHENTICATE, CK_TRUE);
-        if (hasKeys)
-            KeepPrivate(*container->GetPrivateKey());
-        if (container->GetCertificate() != nullptr && checkCertificateId(*container->GetCertificate()))
-            ShareKeyIdWithCertificate(*container);
+        readMemberAttributes(*container, hasKeys && isSignaturePinKey(wrapper, info.containerIndex));
         return container.get();
     };
     try {
@@ -113,4 +112,38 @@ std::unique_ptr<CKeyContainer> CContainers::createContainer(const MD_CONTAINER_I
         // Logged by the frame. One bad container must not cost the others.
     }
     return nullptr;
+}
+
+void CContainers::readMemberAttributes(CKeyContainer& container, bool needsSignaturePin)
+{
+    readContainerExtData(container);
+    if (CP11Object* privateKey = container.GetPrivateKey()) {
+        if (needsSignaturePin)
+            privateKey->SetBool(CKA_ALWAYS_AUTHENTICATE, CK_TRUE);
+        KeepPrivate(*privateKey);
+    }
+    if (container.GetCertificate() != nullptr && checkCertificateId(*container.GetCertificate()))
+        ShareKeyIdWithCertificate(container);
+}
+
+void CContainers::readRemainingFiles(CKeyContainer& container)
+{
+    const bool isCertificateKnown = container.GetKnownCertificate().IsKnown();
+    if (!container.IsOnCard() || (isCertificateKnown && m_knownFiles[container.GetIndex()].IsKnown()))
+        return;
+    const bool needsLogin = container.HasUnreadCertificate();
+    if (!isCertificateKnown) {
+        CMDWrapper wrapper = m_card.MakeWrapper();
+        ReadCertificate(wrapper, m_token, m_filler, container);
+        if (const CP11Object* certificate = container.GetCertificate())
+            for (CP11Object* member : container.GetMembers())
+                if (member != certificate)
+                    CopyValue(*certificate, *member, CKA_SUBJECT);
+    }
+    const CP11Object* privateKey = container.GetPrivateKey();
+    readMemberAttributes(container, privateKey != nullptr && privateKey->GetBool(CKA_ALWAYS_AUTHENTICATE));
+    if (needsLogin && container.GetCertificate() != nullptr) {
+        container.GetCertificate()->SetBool(CKA_PRIVATE, CK_TRUE);
+        container.SetUnreadCertificate(false);
+    }
 }

@@ -20,7 +20,8 @@ public:
 
     /// Reads the card's containers. One that can't be read is left out.
     void initContainers();
-    /// Appends the visible members to the token's object list.
+    /// Appends the visible members to the token's object list. With all of them it first reads what is still unread,
+    /// for which the card must be authenticated.
     void updateContainer(bool all);
 
     // --- searches; the first container that fits is the result
@@ -72,6 +73,10 @@ private:
     /// Null when the card's container can't be read.
     std::unique_ptr<CKeyContainer> createContainer(const MD_CONTAINER_INFO& info);
     void readContainerExtData(CKeyContainer& container);
+    /// From the container's file, as far as it has a say.
+    void readMemberAttributes(CKeyContainer& container, bool needsSignaturePin);
+    /// What could not be read before the login, or because the card has failed. Usually nothing remains.
+    void readRemainingFiles(CKeyContainer& container);
     void markAsDefault(CKeyContainer& container);
     /// Enters the container in the container map again, under a new name if it has lost its own.
     void restoreMapRecord(CKeyContainer& container);

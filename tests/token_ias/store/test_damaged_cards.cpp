@@ -353,3 +353,63 @@ TEST(DamagedCard, AnyFirstChangeRepairsTheStaticKeys)
         expectSameAfterRestart(module, session);
     }
 }
+
+TEST(ForeignCard, FilesOfAKeyThatNeedThePinAreReadAfterTheLogin)
+{
+    const std::function<CK_RV(const Session&)> changes[] = {
+        [](const Session& session) {
+            return session.set(session.findOne(CKO_PRIVATE_KEY, kRsaKey), {{CKA_LABEL, "again"}});
+        },
+        [](const Session& session) { return session.create(TestKey::rsa(1).certificate("renewed")); },
+        [](const Session& session) {
+            CK_RV code = CKR_OK;
+            for (const CK_OBJECT_HANDLE object : session.find({{CKA_LABEL, kRsaKey}}))
+                code = code != CKR_OK ? code : session.destroy(object);
+            return code;
+        }};
+    TestModule module(withKeys());
+    Picture expected;
+    for (auto [name, attributes] : pictureOf(module.openAsUser())) {
+        if (name == "certificate rsa")
+            attributes.replace(attributes.find("\n2=00"), 5, "\n2=01"); // private, as the card has it
+        expected.emplace(name, attributes);
+    }
+    CardFiles files(module);
+    for (const auto& [directory, name] : {std::pair{kMscpDirectory, "kxc00"}, {kP11Directory, "cont00"}}) {
+        const Bytes content = files.read(directory, name);
+        ASSERT_TRUE(files.wrapper().DeleteFile(directory, name));
+        files.write(directory, name, content, MD_FILE_USER_READ_WRITE);
+    }
+    for (const auto& change : changes) {
+        files.insertInto(module);
+        const Session session = module.openAsUser();
+        EXPECT_EQ(expected, pictureOf(session));
+        ASSERT_EQ(CKR_OK, session.logout());
+        EXPECT_EQ(0u, namesOf(session).count("certificate rsa"));
+        ASSERT_EQ(CKR_OK, session.login());
+        EXPECT_EQ(CKR_OK, change(session));
+        expectSameAfterRestart(module, session);
+    }
+}
+
+TEST(DamagedCard, AFileThatWasNotReadOnceIsReadAtTheLogin)
+{
+    TestModule module(withKeys());
+    const Picture expected = pictureOf(module.openAsUser());
+    const std::string state = module.card().save();
+    CardFiles files(module);
+    for (const auto& [directory, name] : {std::pair{kMscpDirectory, "kxc00"}, {kP11Directory, "cont00"}}) {
+        SCOPED_TRACE(name);
+        CBuffer stored;
+        ASSERT_TRUE(files.wrapper().ReadStoredFile(directory, name, &stored));
+        const Bytes start(stored.GetData(), stored.GetData() + 50);
+        module.insertCard(std::make_shared<RecordedCard>(editionProfile(), state));
+        module.card().forge = [&start, wasRefused = false](const Bytes&, Bytes& answer) mutable {
+            if (slice(answer, 0, start.size()) == start && !std::exchange(wasRefused, true))
+                answer = {0x6F, 0x00};
+        };
+        const Session session = module.open();
+        ASSERT_EQ(CKR_OK, session.login());
+        EXPECT_EQ(expected, pictureOf(session));
+    }
+}
