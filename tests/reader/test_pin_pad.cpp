@@ -3,6 +3,8 @@
 #include "tests/reader/reader_test.h"
 
 #include <PCSC/reader.h>
+#include <fstream>
+#include <future>
 
 using testing::ElementsAre;
 
@@ -224,6 +226,19 @@ TEST_F(PinPadEntry, TellsTheUsersKeysButNotWhich)
     Enter(PINPAD_OP_MODIFY, "1E2E3X");
     EXPECT_THAT(m_progress.lines, ElementsAre("start 3", "key 2b", "key d", "key 1002b", "key 1000d", "key 2002b",
                                               "key 2001b", "status 2", "end 2"));
+}
+
+TEST_F(PinPadEntry, TakesKeysWhoseFileIsMadeBeforeTheirTextIsInIt)
+{
+    Plug(PinPadMode::Direct);
+    m_card.expect({0x9000});
+    const std::string socket = m_service.socketOf(m_name);
+    std::ofstream keys(socket.substr(0, socket.rfind('.')) + ".keys");
+    const auto user = std::async(std::launch::async, [&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        keys << "1234E" << std::endl;
+    });
+    EXPECT_EQ(PINPAD_RESULT_OK, Enter(PINPAD_OP_VERIFY, ""));
 }
 
 TEST_F(PinPadEntry, HandsOverTheCardsAnswer)

@@ -6,6 +6,7 @@
 #include <sys/un.h>
 #include <unistd.h>
 
+#include <cstdio>
 #include <cstring>
 #include <fstream>
 #include <thread>
@@ -126,13 +127,15 @@ void Reader::letUserPress(uint32_t feature, const Bytes& structure)
     }
 }
 
+/// The file may have been made, and its text be still to come. Moved away, it gets its text all the same, and later
+/// keys make a new file.
 void Reader::takeKeys()
 {
-    const std::string file = m_path + ".keys";
-    if (std::ifstream in(file); in) {
-        std::string keys;
-        in >> keys;
-        unlink(file.c_str());
+    const std::string taken = m_path + ".taken";
+    rename((m_path + ".keys").c_str(), taken.c_str());
+    std::string keys;
+    if (std::ifstream(taken) >> keys) {
+        unlink(taken.c_str());
         m_pinPad.press(keys);
     }
     if (m_pinPad.isWaitingForKey() && Clock::now() > m_entryEnd)
