@@ -86,14 +86,11 @@ TEST(LxInitToken, ErasesAlsoWhatNoSessionWouldShow)
 
 TEST(LxInitToken, LeavesNoPrivateContentOfAChangeThatWasInterrupted)
 {
-    const Bytes content = noise(400);
-    const auto holdsSecret = [&](const TestModule& module) {
-        return module.card().save().find(ToHexText(&content[100], 20)) != std::string::npos;
-    };
+    const Bytes contents[] = {noise(400), noise(600)};
     TestModule module;
-    module.openAsUser().add({{CKA_CLASS, CKO_DATA}, {CKA_TOKEN, true}, {CKA_PRIVATE, true}, {CKA_VALUE, content}});
-    const auto change = [](const Session& session) {
-        return session.set(session.find({{CKA_CLASS, CKO_DATA}}).at(0), {{CKA_VALUE, noise(600)}});
+    module.openAsUser().add({{CKA_CLASS, CKO_DATA}, {CKA_TOKEN, true}, {CKA_PRIVATE, true}, {CKA_VALUE, contents[0]}});
+    const auto change = [&](const Session& session) {
+        return session.set(session.find({{CKA_CLASS, CKO_DATA}}).at(0), {{CKA_VALUE, contents[1]}});
     };
     std::set<std::string> checked;
     sweepCard(module, editionProfile(), CardFault::Remove, kAnyIns, change, [&](const Session&, CK_RV) {
@@ -103,7 +100,8 @@ TEST(LxInitToken, LeavesNoPrivateContentOfAChangeThatWasInterrupted)
         module.insertCard(std::make_shared<RecordedCard>(editionProfile(), state));
         openAsAdministrator(module);
         EXPECT_EQ(CKR_OK, initToken(kNewSoPin));
-        EXPECT_FALSE(holdsSecret(module));
+        for (const Bytes& content : contents)
+            EXPECT_EQ(std::string::npos, module.card().save().find(ToHexText(&content[100], 20)));
         module.restart();
         addDataAndAuthority(module.openAsUser()); // by the next holder
         module.restart();
