@@ -15,8 +15,8 @@ struct pin_state
     uint8_t maxTries; // 0 when the card doesn't tell
 
     bool MayHaveLostTries() const { return maxTries == 0 || triesLeft < maxTries; }
-    /// A PIN that never has more than one try is not on its last one.
-    bool IsOnLastTry() const { return triesLeft == 1 && maxTries > 1; }
+    /// A PIN that never has more than one try is not on its last one. Where the card doesn't tell, it may have more.
+    bool IsOnLastTry() const { return triesLeft == 1 && maxTries != 1; }
 };
 
 /// Nothing when the card can't tell; the wrapper knows why.

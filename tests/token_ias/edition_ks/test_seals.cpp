@@ -183,15 +183,26 @@ TEST_F(Seals, OfSeveralProgramsCostOneTryWhenThePinWasChanged)
 
 TEST_F(Seals, NeverSpendTheLastTryOfAPinThatWasChanged)
 {
-    start("P11PCUN=-1");
-    const std::vector<Session> workers = startWorkers();
-    changeElsewhere(module->card(), kSignature, kSignaturePin, "135790");
-    for (const Session& worker : workers)
-        EXPECT_EQ(CKR_PIN_INCORRECT, signWith(worker, kQualifiedKey));
-    EXPECT_EQ(1, triesOf(module->card(), kSignature));
-    for (const Session& worker : workers) {
-        EXPECT_EQ(CKR_OK, worker.login(CKU_CONTEXT_SPECIFIC, "135790"));
-        EXPECT_EQ(CKR_OK, signWith(worker, kQualifiedKey));
+    const auto hideMaxTries = [](const Bytes&, Bytes& answer) {
+        const Bytes field = {0xC0, 1, 3};
+        const auto found = std::search(answer.begin(), answer.end(), field.begin(), field.end());
+        if (found != answer.end())
+            found[2] = 0;
+    };
+    for (const bool isMaximumTold : {true, false}) {
+        SCOPED_TRACE(isMaximumTold);
+        start("P11PCUN=-1");
+        if (!isMaximumTold)
+            module->card().forge = hideMaxTries;
+        const std::vector<Session> workers = startWorkers();
+        changeElsewhere(module->card(), kSignature, kSignaturePin, "135790");
+        for (const Session& worker : workers)
+            EXPECT_EQ(CKR_PIN_INCORRECT, signWith(worker, kQualifiedKey));
+        EXPECT_EQ(1, triesOf(module->card(), kSignature));
+        for (const Session& worker : workers) {
+            EXPECT_EQ(CKR_OK, worker.login(CKU_CONTEXT_SPECIFIC, "135790"));
+            EXPECT_EQ(CKR_OK, signWith(worker, kQualifiedKey));
+        }
     }
 }
 
