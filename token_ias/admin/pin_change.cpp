@@ -109,7 +109,11 @@ void CPinChange::cleanUpAfterChange(bool wasOnPinPad)
         cleanUp.Run([&] { login.updateTokenPinInfo(); });
         cleanUp.Run([&] { raisePinCounter(); });
     }
-    cleanUp.Run([&] { Require(wrapper.DeauthenticateRolePin(m_role, true), CKR_DEVICE_ERROR); });
+    const auto deauthenticate = [&] { Require(wrapper.DeauthenticateRolePin(m_role, true), CKR_DEVICE_ERROR); };
+    cleanUp.Run([&] {
+        if (GetFailureOf(deauthenticate) != CKR_OK) // the card would refuse every later login
+            deauthenticate();
+    });
     cleanUp.Run([&] { EndLogin(IsLoggedInState(m_state)); });
     cleanUp.Run([&] { login.updateTokenPinInfo(); });
     card.ReadCacheFile(MD_OPERATION_CHANGE_CACHE_PIN); // or the change would look like another program's

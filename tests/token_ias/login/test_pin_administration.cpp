@@ -97,6 +97,23 @@ TEST(SetPin, EndsTheLoginAlsoWhenTheCountersCannotBeWritten)
     }
 }
 
+TEST(SetPin, LeavesNoPinVerifiedWhicheverCommandIsRefused)
+{
+    TestModule module;
+    const Session session = module.open();
+    module.card().takeCommands();
+    ASSERT_EQ(CKR_OK, session.setPin(kUserPin, kUserPin));
+    const int commands = static_cast<int>(module.card().takeCommands().size());
+    for (int refused = 1; refused <= commands; ++refused) {
+        SCOPED_TRACE(refused);
+        module.card().fault(CardFault::Status, refused, kAnyIns, 0x6F00);
+        session.setPin(kUserPin, kUserPin);
+        EXPECT_FALSE(isAnyVerified(module.card()));
+        EXPECT_EQ(CKR_OK, session.login());
+        EXPECT_EQ(CKR_OK, session.logout());
+    }
+}
+
 TEST(SetPin, ServesAtOnceWhenAnotherProgramHasUnblockedThePin)
 {
     TestModule module(withPin(kUser, &IasPinProfile::tries, 0));
