@@ -35,7 +35,7 @@ long CChannelPCSC::CheckService(unsigned long scope)
     long result = EstablishContext(GetPcscScope(scope), &context);
     if (result == SCARD_S_SUCCESS) {
         DWORD length = 0;
-        result = CallPcsc(SCardListReaders, context, nullptr, nullptr, &length);
+        result = AskPcsc(SCardListReaders, context, nullptr, nullptr, &length);
         ReleaseContext(context);
     } else if (result != SCARD_E_NO_SERVICE && result != SCARD_E_SERVICE_STOPPED) {
         LogEnter("CChannelPCSC::CheckService(0x%.8lx)\n", scope);

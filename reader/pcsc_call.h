@@ -8,9 +8,17 @@
 /// Logs the result of the PC/SC call named, and hands it on.
 long LogPcscResult(const char* call, long result);
 
-// Every call of the PC/SC library goes through one of these three, which keep a fork of the host out of its way.
+// Every call of the PC/SC library goes through one of these, which keep a fork of the host out of its way.
 long EstablishContext(unsigned long scope, long* context);
 long ReleaseContext(long context);
+/// For SCardListReaders and SCardGetStatusChange.
+template <typename Function, typename... Args>
+long AskPcsc(Function function, Args&&... args)
+{
+    const CForkDelay delay;
+    return function(args...);
+}
+/// For all others.
 template <typename Function, typename... Args>
 long CallPcsc(Function function, Args&&... args)
 {

@@ -2,10 +2,10 @@
 
 #include "common/log/log.h"
 #include "reader/pcsc_call.h"
+#include "reader/wait_canceller.h"
 
 #include <algorithm>
 #include <cxxabi.h>
-#include <unistd.h>
 #include <winscard.h>
 
 namespace {
@@ -14,6 +14,7 @@ constexpr uint64_t kStartTimeout = 30000;
 constexpr uint64_t kServiceInterval = 1000;
 constexpr unsigned long kChangeTimeout = 1000; // a reader that comes between listing and waiting is seen after it
 constexpr uint64_t kLongestPause = 50;
+constexpr uint64_t kPauseForForks = 100;
 constexpr uint64_t kServicePatience = 3000;
 constexpr std::chrono::milliseconds kEventConnectTimeout(1000);
 constexpr std::chrono::milliseconds kFirstConnectsTimeout(5000); // This is for all readers together.
@@ -34,7 +35,7 @@ long ListReaders(SCARDCONTEXT context, std::vector<std::string>& names)
     long result;
     do {
         list.assign(length, '\0');
-        result = CallService([&] { return CallPcsc(SCardListReaders, context, nullptr, list.data(), &length); });
+        result = CallService([&] { return AskPcsc(SCardListReaders, context, nullptr, list.data(), &length); });
     } while (result == SCARD_E_INSUFFICIENT_BUFFER);
     if (result == SCARD_E_NO_READERS_AVAILABLE)
         return SCARD_S_SUCCESS;
@@ -60,27 +61,6 @@ bool WasSwapped(unsigned long before, unsigned long now)
 {
     return HasCard(before) && HasCard(now) && static_cast<uint16_t>((now >> 16) - (before >> 16)) >= 2;
 }
-
-/// Ends the monitor's wait for the service. On a thread of its own: it asks the service, which may hang.
-class CWaitCanceller final : public CServiceThread
-{
-public:
-    explicit CWaitCanceller(long context) : m_context(context) {}
-
-private:
-    uint64_t Entry() override
-    {
-        ForbidCancel();
-        // Does nothing when the monitor isn't waiting yet, hence again and again.
-        while (!IsStopRequested()) {
-            CallService([&] { return CallPcsc(SCardCancel, m_context); });
-            usleep(1000);
-        }
-        return 0;
-    }
-
-    const long m_context;
-};
 
 /// Null for no line: the readers of the first look have been named already.
 const char* GetEventText(unsigned long event, bool isFirstLook)
@@ -122,7 +102,7 @@ bool CChannelPCSC::CChannelPCSCMonitor::EndWatch(uint64_t timeout)
     m_stop.Set();
     Owner<CWaitCanceller> canceller;
     if (const long context = m_context) {
-        canceller.reset(new CWaitCanceller(context));
+        canceller.reset(new CWaitCanceller(context, [](long waiting) { return CallPcsc(SCardCancel, waiting); }));
         canceller->Start();
     }
     const uint64_t patience = std::min(timeout, kServicePatience);
@@ -272,8 +252,10 @@ long CChannelPCSC::CChannelPCSCMonitor::WaitForChange(unsigned long timeout)
     }
     states.back().szReader = kReaderNotification;
 
-    const long result =
-        CallService([&] { return CallPcsc(SCardGetStatusChange, m_context, timeout, states.data(), states.size()); });
+    const long result = CallService([&] {
+        const CForkDelay delay(timeout > 0 ? m_context.load() : 0);
+        return SCardGetStatusChange(m_context, timeout, states.data(), states.size());
+    });
     switch (result) {
     case SCARD_S_SUCCESS:
         for (size_t i = 0; i < m_readers.size(); ++i)
@@ -281,7 +263,9 @@ long CChannelPCSC::CChannelPCSCMonitor::WaitForChange(unsigned long timeout)
                 UpdateCard(m_readers[i], states[i].dwEventState & ~DWORD{SCARD_STATE_CHANGED});
         return SCARD_S_SUCCESS;
     case SCARD_E_TIMEOUT:
-    case SCARD_E_CANCELLED:
+        return SCARD_S_SUCCESS;
+    case SCARD_E_CANCELLED: // by the end, or by a fork, which more may follow
+        m_stop.Wait(kPauseForForks);
         return SCARD_S_SUCCESS;
     case SCARD_E_UNKNOWN_READER: // unplugged since it was listed
         m_stop.Wait(kLongestPause);
