@@ -27,9 +27,13 @@ void CContainerList::requireUnchanged(CKeyContainer& container)
     if (!container.IsOnCard())
         return;
     requireSameKeyOnCard(container);
+    CKnownContent& known = m_knownFiles[container.GetIndex()];
+    // What they hold would give way to what the token has made up in its place.
+    Require(known.IsKnown() && container.GetKnownCertificate().IsKnown(), CKR_DEVICE_ERROR,
+            "Files of container %d were not read.\n", container.GetIndex());
     // Only a failure loses the file of a container that still has its key, and then there is nothing to be undone.
     const CSecureBytes file = readFile(container);
-    Require(!container.IsSuperseded() && (file.empty() || m_knownFiles[container.GetIndex()].IsSame(file)) &&
+    Require(!container.IsSuperseded() && (file.empty() || known.IsSame(file)) &&
                 container.GetKnownCertificate().IsSame(readCertificateFile(container)),
             CKR_OBJECT_HANDLE_INVALID, "Files of container %d were changed by another application.\n",
             container.GetIndex());

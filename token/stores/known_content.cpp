@@ -16,13 +16,11 @@ void CKnownContent::Learn(CByteRun content) { m_possible = {Copy(content)}; }
 
 void CKnownContent::Expect(CByteRun content)
 {
-    if (!IsKnown())
-        return;
     m_possible.push_back(Copy(content));
     m_possible.emplace_back();
 }
 
 bool CKnownContent::IsSame(const CSecureBytes& content) const
 {
-    return !IsKnown() || std::count(m_possible.begin(), m_possible.end(), content) > 0;
+    return std::count(m_possible.begin(), m_possible.end(), content) > 0;
 }

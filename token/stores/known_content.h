@@ -12,7 +12,7 @@ class CKnownContent
 public:
     /// Comes after a reading, or the creation of a new file.
     void Learn(CByteRun content);
-    /// Comes after a reading that the card has refused or failed. Whatever it holds is the same then.
+    /// Comes after a reading that the card has refused or failed.
     void Forget() { m_possible.clear(); }
     [[nodiscard]] bool IsKnown() const { return !m_possible.empty(); }
     /// Runs the steps that write this content, or that delete the old one. They throw when they fail. That may have

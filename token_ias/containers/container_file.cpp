@@ -79,12 +79,9 @@ void CContainers::writeContainerExtData(CKeyContainer& container)
         Require(state != EFileState::CardFailed, CKR_DEVICE_ERROR, "File '%s' not read successfully.\n", name);
         if (state == EFileState::Damaged)
             stored.Clear();
-        CKnownContent& known = m_knownFiles[container.GetIndex()];
-        // What the file holds would give way to what the token has made up in its place.
-        Require(known.IsKnown() || stored.GetLength() == 0, CKR_DEVICE_ERROR, "File '%s' was not read.\n", name);
         const CSecureBytes content = EncodeContainerFile(container, paired, {stored.GetData(), stored.GetLength()});
 
-        known.Replace({content.data(), content.size()}, [&] {
+        m_knownFiles[container.GetIndex()].Replace({content.data(), content.size()}, [&] {
             (void)m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES);
             const auto write = state == EFileState::Missing ? CreateCardFile : RewriteCardFile;
             RequireWritten(

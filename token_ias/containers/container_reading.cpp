@@ -26,7 +26,8 @@ void ReadCertificate(CMDWrapper& wrapper, CP11CardToken& token, const CObjectFil
         CMDWrapper::ConstructCertificateFileName(container.GetIndex(), exchange, name);
         const EFileState state = ReadCardFile(wrapper, kMscpDirectory, name, value);
         if (state == EFileState::CardFailed) {
-            container.SetUnreadCertificate(wrapper.GetLastError() == kScardSecurityViolation);
+            if (wrapper.GetLastError() == kScardSecurityViolation)
+                container.SetUnreadCertificate(true);
             return container.GetKnownCertificate().Forget();
         }
         if (state != EFileState::Read)
@@ -131,7 +132,8 @@ void CContainers::readRemainingFiles(CKeyContainer& container)
     const bool isCertificateKnown = container.GetKnownCertificate().IsKnown();
     if (!container.IsOnCard() || (isCertificateKnown && m_knownFiles[container.GetIndex()].IsKnown()))
         return;
-    const bool needsLogin = container.HasUnreadCertificate();
+    const CP11Object* known = container.GetCertificate();
+    const bool needsLogin = known != nullptr ? known->GetBool(CKA_PRIVATE) : container.HasUnreadCertificate();
     if (!isCertificateKnown) {
         CMDWrapper wrapper = m_card.MakeWrapper();
         ReadCertificate(wrapper, m_token, m_filler, container);

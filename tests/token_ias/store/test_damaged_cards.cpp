@@ -390,6 +390,27 @@ TEST(ForeignCard, FilesOfAKeyThatNeedThePinAreReadAfterTheLogin)
         EXPECT_EQ(CKR_OK, change(session));
         expectSameAfterRestart(module, session);
     }
+
+    // What the login has failed to read must not get lost by a change.
+    int unread = 0;
+    for (int reading = 1; reading <= 8; ++reading) {
+        SCOPED_TRACE(reading);
+        files.insertInto(module);
+        const Session session = module.open();
+        module.card().fault(CardFault::Status, reading, kReadBinary, kNoDiagnosis);
+        ASSERT_EQ(CKR_OK, session.login());
+        if (pictureOf(session) == expected)
+            continue;
+        ++unread;
+        const CK_OBJECT_HANDLE key = session.find({{CKA_CLASS, CKO_PRIVATE_KEY}}).at(0);
+        EXPECT_EQ(CKR_DEVICE_ERROR, session.create(TestKey::rsa(1).certificate("renewed")));
+        EXPECT_EQ(CKR_DEVICE_ERROR, session.set(key, {{CKA_LABEL, "again"}}));
+        EXPECT_EQ(CKR_DEVICE_ERROR, session.destroy(key));
+        EXPECT_EQ(CKR_OK, session.logout());
+        EXPECT_EQ(CKR_OK, session.login());
+        EXPECT_EQ(expected, pictureOf(session));
+    }
+    EXPECT_GT(unread, 0);
 }
 
 TEST(DamagedCard, AFileThatWasNotReadOnceIsReadAtTheLogin)
