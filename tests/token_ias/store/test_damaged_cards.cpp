@@ -425,8 +425,9 @@ TEST(DamagedCard, AFileThatWasNotReadOnceIsReadAtTheLogin)
         ASSERT_TRUE(files.wrapper().ReadStoredFile(directory, name, &stored));
         const Bytes start(stored.GetData(), stored.GetData() + 50);
         module.insertCard(std::make_shared<RecordedCard>(editionProfile(), state));
-        module.card().forge = [&start, wasRefused = false](const Bytes&, Bytes& answer) mutable {
-            if (slice(answer, 0, start.size()) == start && !std::exchange(wasRefused, true))
+        module.card().forge = [start, wasRefused = false](const Bytes&, Bytes& answer) mutable {
+            const bool isFile = answer.size() > start.size() && std::equal(start.begin(), start.end(), answer.begin());
+            if (isFile && !std::exchange(wasRefused, true))
                 answer = {0x6F, 0x00};
         };
         const Session session = module.open();
