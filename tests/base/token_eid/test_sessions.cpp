@@ -78,8 +78,8 @@ TEST(EidSessions, LeaveNoLoginBehindWhateverTheCardAnswers)
             SCOPED_TRACE(testing::Message() << name << closesAll);
             EidModule module(withKey());
             const Session session = module.openAsUser();
-            module.card().forge = [instruction = instruction](const Bytes& command, Bytes& answer) {
-                if (command[1] == instruction)
+            module.card().forge = [refused = instruction](const Bytes& command, Bytes& answer) {
+                if (command[1] == refused)
                     answer = {0x6F, 0x00};
             };
             const bool isAsked = !closesAll || instruction == kInsInformation;
