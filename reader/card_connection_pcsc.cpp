@@ -22,7 +22,7 @@ CPCSCReaderState AskReader(SCARDCONTEXT context, const char* readerName)
     SCARD_READERSTATE reader{};
     reader.szReader = readerName;
     CPCSCReaderState answer;
-    answer.result = LogPcscResult("SCardGetStatusChange", CallPcsc(SCardGetStatusChange, context, 0, &reader, 1));
+    answer.result = LogPcscResult("SCardGetStatusChange", AskPcsc(SCardGetStatusChange, context, 0, &reader, 1));
     answer.state = reader.dwEventState;
     answer.atr.Append(reader.rgbAtr, std::min<DWORD>(reader.cbAtr, sizeof reader.rgbAtr));
     return answer;

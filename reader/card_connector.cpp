@@ -7,12 +7,11 @@
 
 namespace {
 
-constexpr uint64_t kGraceTime = 200;
-
 void GiveBack(const CPCSCCard& card)
 {
-    LogPcscResult("SCardDisconnect", CallPcsc(SCardDisconnect, card.handle, SCARD_LEAVE_CARD));
-    LogPcscResult("SCardReleaseContext", ReleaseContext(card.context));
+    LogPcscResult("SCardDisconnect",
+                  CallService([&] { return CallPcsc(SCardDisconnect, card.handle, SCARD_LEAVE_CARD); }));
+    LogPcscResult("SCardReleaseContext", CallService([&] { return ReleaseContext(card.context); }));
 }
 
 } // namespace
@@ -22,12 +21,6 @@ CChannelPCSC::CChannelCardConnector::CChannelCardConnector(const char* readerNam
     : m_readerName(readerName), m_share(GetPcscShareMode(share)), m_protocols(GetPcscProtocols(protocols)),
       m_forEvent(forEvent)
 {}
-
-CChannelPCSC::CChannelCardConnector::~CChannelCardConnector()
-{
-    Wait(kGraceTime);
-    Terminate();
-}
 
 long CChannelPCSC::CChannelCardConnector::TakeCard(CPCSCCard& card)
 {
@@ -62,7 +55,8 @@ uint64_t CChannelPCSC::CChannelCardConnector::Entry()
 
 long CChannelPCSC::CChannelCardConnector::ConnectCard(CPCSCCard& card) const
 {
-    long result = LogPcscResult("SCardEstablishContext", EstablishContext(SCARD_SCOPE_SYSTEM, &card.context));
+    long result = LogPcscResult("SCardEstablishContext",
+                                CallService([&] { return EstablishContext(SCARD_SCOPE_SYSTEM, &card.context); }));
     if (result != SCARD_S_SUCCESS)
         return result;
 

@@ -2,15 +2,14 @@
 /// card.
 #pragma once
 
-#include "common/threads/thread.h"
 #include "reader/card_connection_pcsc.h"
 #include "reader/channel_pcsc.h"
+#include "reader/service_thread.h"
 
-class CChannelPCSC::CChannelCardConnector final : public CTThread
+class CChannelPCSC::CChannelCardConnector final : public CServiceThread
 {
 public:
     CChannelCardConnector(const char* readerName, unsigned long share, unsigned long protocols, bool forEvent);
-    ~CChannelCardConnector() override;
 
     /// True when there is a result within the time.
     bool WaitForResult(uint64_t timeout) { return m_done.Wait(timeout) == kWaitObtained; }

@@ -213,8 +213,8 @@ public:
 protected:
     /// Closes and forgets all channels. The result tells whether each could be closed.
     bool freeChannels(unsigned long mode);
-    /// For a channel that can't be closed, because a thread of it hangs with the service. The thread still needs the
-    /// channel, and this code: both stay in memory.
+    /// For a channel that can't be closed, because its monitor is busy with an event and doesn't come to an end. The
+    /// thread still needs the channel, and this code: both stay in memory.
     static void LeaveAlone(CChannel* channel);
 
     CTList<CChannel*> m_channels;

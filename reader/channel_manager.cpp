@@ -66,7 +66,7 @@ bool CChannelManager::freeChannels(unsigned long mode)
 
 void CChannelManager::LeaveAlone(CChannel* channel)
 {
-    LogPrint(LOG_WARNING, "Channel(%p) is left alone, the service does not answer !\n", static_cast<void*>(channel));
+    LogPrint(LOG_WARNING, "Channel(%p) is left alone, its monitor is busy !\n", static_cast<void*>(channel));
     Dl_info module;
     if (dladdr(reinterpret_cast<void*>(&CChannelManager::LeaveAlone), &module) != 0)
         dlopen(module.dli_fname, RTLD_NOW | RTLD_NOLOAD | RTLD_NODELETE);

@@ -13,14 +13,13 @@ namespace {
 
 constexpr uint64_t kForcedCloseTimeout = 5000;
 constexpr uint64_t kCloseTimeout = 30000;
+constexpr uint64_t kReturnTimeout = 3000; // A wait for readers that hung with the service lasts another second.
 constexpr unsigned kConnectTimeout = 30000;
 constexpr unsigned kConnectStep = 50; // After each step the caller looks whether the channel is being closed.
 
 } // namespace
 
-CChannelPCSC::CChannelPCSC()
-    : CChannel(CHANNEL_TYPE_PCSC, "PCSC"), m_monitor(std::make_unique<CChannelPCSCMonitor>(*this))
-{}
+CChannelPCSC::CChannelPCSC() : CChannel(CHANNEL_TYPE_PCSC, "PCSC"), m_monitor(new CChannelPCSCMonitor(*this)) {}
 
 CChannelPCSC::CChannelPCSC(long context, bool isOwner) : CChannelPCSC() { m_ownedContext = isOwner ? context : 0; }
 
@@ -36,7 +35,7 @@ long CChannelPCSC::CheckService(unsigned long scope)
     long result = EstablishContext(GetPcscScope(scope), &context);
     if (result == SCARD_S_SUCCESS) {
         DWORD length = 0;
-        result = CallPcsc(SCardListReaders, context, nullptr, nullptr, &length);
+        result = AskPcsc(SCardListReaders, context, nullptr, nullptr, &length);
         ReleaseContext(context);
     } else if (result != SCARD_E_NO_SERVICE && result != SCARD_E_SERVICE_STOPPED) {
         LogEnter("CChannelPCSC::CheckService(0x%.8lx)\n", scope);
@@ -51,15 +50,16 @@ bool CChannelPCSC::Open(unsigned long scope)
 {
     LogEnter("CChannelPCSC::Open(0x%.8lx)\n", scope);
     long error = SCARD_S_SUCCESS;
-    if (!m_monitor->IsRunning()) {
+    if (!m_monitor->IsAtWork()) {
         LogPrint(LOG_INFO, "Try to start PCSC monitor.\n");
         SetStopping(false);
         error = HasInheritedPcscLock() ? SCARD_E_NO_SERVICE : m_monitor->Begin(scope);
         if (error == SCARD_S_SUCCESS) {
             LogPrint(LOG_INFO, "The PCSC monitor ACTIVE.\n");
+            CServiceThread::KeepModuleForThoseLeftBehind(kReturnTimeout);
         } else {
             LogPrint(LOG_ERROR, "Starting of the PCSC monitor has failed !\n");
-            Close(CHANNEL_CLOSE_FORCE);
+            Close(CHANNEL_CLOSE_DEFAULT);
         }
     }
     const bool opened = Report(error);
@@ -70,17 +70,21 @@ bool CChannelPCSC::Open(unsigned long scope)
 bool CChannelPCSC::Close(unsigned long mode)
 {
     LogEnter("CChannelPCSC::Close(0x%.8lx)\n", mode);
-    LogPrint(LOG_INFO, "PCSC monitor status : %s\n", m_monitor->IsRunning() ? "ACTIVE" : "INACTIVE");
+    LogPrint(LOG_INFO, "PCSC monitor status : %s\n", m_monitor->IsAtWork() ? "ACTIVE" : "INACTIVE");
     bool closed = true;
     SetStopping(true);
-    if (m_monitor->IsRunning()) {
+    if (m_monitor->IsAtWork()) {
         LogPrint(LOG_INFO, "Try to stop PCSC monitor.\n");
         LogPrint(LOG_INFO, "Wait for PCSC monitor.\n");
-        closed = m_monitor->End(mode == CHANNEL_CLOSE_FORCE ? kForcedCloseTimeout : kCloseTimeout);
+        closed = m_monitor->EndWatch(mode == CHANNEL_CLOSE_FORCE ? kForcedCloseTimeout : kCloseTimeout);
         if (closed)
             LogPrint(LOG_INFO, "The PCSC monitor now INACTIVE.\n");
     }
     EndLateConnectors();
+    if (mode == CHANNEL_CLOSE_FORCE)
+        CServiceThread::CancelThoseLeftBehind();
+    else
+        CServiceThread::KeepModuleForThoseLeftBehind(0);
     if (m_ownedContext != 0)
         LogPcscResult("SCardReleaseContext", ReleaseContext(std::exchange(m_ownedContext, 0)));
     Report(closed ? SCARD_S_SUCCESS : SCARD_E_TIMEOUT);
@@ -90,7 +94,7 @@ bool CChannelPCSC::Close(unsigned long mode)
 
 void CChannelPCSC::EndLateConnectors()
 {
-    std::vector<std::unique_ptr<CChannelCardConnector>> connectors;
+    std::vector<CServiceThread::Owner<CChannelCardConnector>> connectors;
     std::lock_guard<std::mutex> lock(m_lateConnectorsLock);
     connectors.swap(m_lateConnectors);
 }
@@ -98,7 +102,7 @@ void CChannelPCSC::EndLateConnectors()
 bool CChannelPCSC::IsOpen()
 {
     LogEnter("CChannelPCSC::IsOpen()\n");
-    const bool open = m_monitor->IsRunning();
+    const bool open = m_monitor->IsAtWork();
     LogLeave("CChannelPCSC::IsOpen( %s )\n", open ? "YES" : "NO");
     return open;
 }
@@ -111,7 +115,7 @@ std::unique_ptr<CCardConnection> CChannelPCSC::Connect(const char* readerName, u
     CPCSCCard card;
     long error = SCARD_E_INVALID_PARAMETER;
     if (readerName != nullptr)
-        error = m_monitor->IsRunning() ? ConnectCard(readerName, share, protocols, card) : SCARD_E_NO_SERVICE;
+        error = m_monitor->IsAtWork() ? ConnectCard(readerName, share, protocols, card) : SCARD_E_NO_SERVICE;
 
     std::unique_ptr<CCardConnection> connection;
     if (error == SCARD_S_SUCCESS) {
@@ -133,7 +137,8 @@ long CChannelPCSC::ConnectCard(const char* readerName, unsigned long share, unsi
 {
     // An event handler holds everybody up, and is asked again when the card can be had.
     const bool inEvent = m_monitor->IsCurrentThread();
-    auto connector = std::make_unique<CChannelCardConnector>(readerName, share, protocols, inEvent);
+    CServiceThread::Owner<CChannelCardConnector> connector(
+        new CChannelCardConnector(readerName, share, protocols, inEvent));
     if (!connector->Start())
         return SCARD_E_NO_MEMORY;
     const unsigned timeout = inEvent ? m_monitor->GetConnectTimeout() : kConnectTimeout;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "reader/channel.h"
+#include "reader/service_thread.h"
 
 #include <memory>
 #include <vector>
@@ -49,9 +50,10 @@ private:
     std::vector<std::string> TakeReachedReaders();
     void EndLateConnectors();
 
-    const std::unique_ptr<CChannelPCSCMonitor> m_monitor;
+    const CServiceThread::Owner<CChannelPCSCMonitor> m_monitor;
     long m_ownedContext = 0; // that was taken over
 
     std::mutex m_lateConnectorsLock;
-    std::vector<std::unique_ptr<CChannelCardConnector>> m_lateConnectors; // given up, but still waiting for their card
+    std::vector<CServiceThread::Owner<CChannelCardConnector>>
+        m_lateConnectors; // given up, but still waiting for their card
 };

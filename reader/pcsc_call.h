@@ -8,9 +8,17 @@
 /// Logs the result of the PC/SC call named, and hands it on.
 long LogPcscResult(const char* call, long result);
 
-// Every call of the PC/SC library goes through one of these three, which keep a fork of the host out of its way.
+// Every call of the PC/SC library goes through one of these, which keep a fork of the host out of its way.
 long EstablishContext(unsigned long scope, long* context);
 long ReleaseContext(long context);
+/// For SCardListReaders and SCardGetStatusChange.
+template <typename Function, typename... Args>
+long AskPcsc(Function function, Args&&... args)
+{
+    const CForkDelay delay;
+    return function(args...);
+}
+/// For all others.
 template <typename Function, typename... Args>
 long CallPcsc(Function function, Args&&... args)
 {
@@ -33,11 +41,12 @@ constexpr unsigned kSharingTries = 300;
 /// At the start of a thread of this room: from here on it can be cancelled only inside CallService.
 inline void ForbidCancel() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, nullptr); }
 
-/// For a call that waits, and has no way to end early but to cancel the thread: the last resort against a service that
-/// never answers. The call must hold nothing of ours.
+/// For a call that may hang with the service. The thread can be cancelled there, and also while it waits for a lock of
+/// the PC/SC library: the last resort when the module is unloaded. The call must hold nothing of ours.
 template <typename Call>
 long CallService(const Call& call)
 {
+    pthread_setcanceltype(PTHREAD_CANCEL_ASYNCHRONOUS, nullptr);
     pthread_setcancelstate(PTHREAD_CANCEL_ENABLE, nullptr);
     const long result = call();
     ForbidCancel();

@@ -2,10 +2,10 @@
 
 #include "common/log/log.h"
 #include "reader/pcsc_call.h"
+#include "reader/wait_canceller.h"
 
 #include <algorithm>
 #include <cxxabi.h>
-#include <unistd.h>
 #include <winscard.h>
 
 namespace {
@@ -14,6 +14,7 @@ constexpr uint64_t kStartTimeout = 30000;
 constexpr uint64_t kServiceInterval = 1000;
 constexpr unsigned long kChangeTimeout = 1000; // a reader that comes between listing and waiting is seen after it
 constexpr uint64_t kLongestPause = 50;
+constexpr uint64_t kPauseForForks = 100;
 constexpr uint64_t kServicePatience = 3000;
 constexpr std::chrono::milliseconds kEventConnectTimeout(1000);
 constexpr std::chrono::milliseconds kFirstConnectsTimeout(5000); // This is for all readers together.
@@ -34,7 +35,7 @@ long ListReaders(SCARDCONTEXT context, std::vector<std::string>& names)
     long result;
     do {
         list.assign(length, '\0');
-        result = CallService([&] { return CallPcsc(SCardListReaders, context, nullptr, list.data(), &length); });
+        result = CallService([&] { return AskPcsc(SCardListReaders, context, nullptr, list.data(), &length); });
     } while (result == SCARD_E_INSUFFICIENT_BUFFER);
     if (result == SCARD_E_NO_READERS_AVAILABLE)
         return SCARD_S_SUCCESS;
@@ -61,33 +62,6 @@ bool WasSwapped(unsigned long before, unsigned long now)
     return HasCard(before) && HasCard(now) && static_cast<uint16_t>((now >> 16) - (before >> 16)) >= 2;
 }
 
-/// Ends the monitor's wait for the service. On a thread of its own: it asks the service, which may hang.
-class CWaitCanceller final : public CTThread
-{
-public:
-    explicit CWaitCanceller(const std::atomic<long>& context) : m_context(context) { Start(); }
-    ~CWaitCanceller() override
-    {
-        Wait(kLongestPause);
-        Terminate();
-    }
-
-private:
-    uint64_t Entry() override
-    {
-        ForbidCancel();
-        // Does nothing when the monitor isn't waiting yet, hence again and again.
-        while (!IsStopRequested()) {
-            if (const long context = m_context)
-                CallService([&] { return CallPcsc(SCardCancel, context); });
-            usleep(1000);
-        }
-        return 0;
-    }
-
-    const std::atomic<long>& m_context;
-};
-
 /// Null for no line: the readers of the first look have been named already.
 const char* GetEventText(unsigned long event, bool isFirstLook)
 {
@@ -106,10 +80,10 @@ const char* GetEventText(unsigned long event, bool isFirstLook)
 
 } // namespace
 
-CChannelPCSC::CChannelPCSCMonitor::~CChannelPCSCMonitor() { Terminate(); }
-
 long CChannelPCSC::CChannelPCSCMonitor::Begin(unsigned long scope)
 {
+    if (IsRunning())
+        return SCARD_E_NO_SERVICE; // It was left behind, and hangs still.
     m_scope = GetPcscScope(scope);
     m_startResult = SCARD_E_UNEXPECTED;
     m_started.Reset();
@@ -122,21 +96,23 @@ long CChannelPCSC::CChannelPCSCMonitor::Begin(unsigned long scope)
     return m_startResult;
 }
 
-bool CChannelPCSC::CChannelPCSCMonitor::End(uint64_t timeout)
+bool CChannelPCSC::CChannelPCSCMonitor::EndWatch(uint64_t timeout)
 {
+    RequestStop();
     m_stop.Set();
-    {
-        CWaitCanceller canceller(m_context);
-        const uint64_t patience = std::min(timeout, kServicePatience);
-        Wait(patience);
-        if (m_isReporting)
-            Wait(timeout - patience);
+    Owner<CWaitCanceller> canceller;
+    if (const long context = m_context) {
+        canceller.reset(new CWaitCanceller(context, [](long waiting) { return CallPcsc(SCardCancel, waiting); }));
+        canceller->Start();
     }
-    // A service that hangs holds the thread for ever. While it has no context yet, the PC/SC library is locked for the
-    // whole process, and would stay so: then the thread is left to wait.
-    if (IsRunning() && !m_isReporting && m_context.exchange(0) != 0)
-        Terminate();
-    return !IsRunning();
+    const uint64_t patience = std::min(timeout, kServicePatience);
+    Wait(patience);
+    if (m_isReporting)
+        Wait(timeout - patience);
+    if (m_isReporting)
+        return false;
+    End(0);
+    return true;
 }
 
 unsigned CChannelPCSC::CChannelPCSCMonitor::GetConnectTimeout()
@@ -173,7 +149,7 @@ uint64_t CChannelPCSC::CChannelPCSCMonitor::Entry()
 /// Ends when asked to.
 void CChannelPCSC::CChannelPCSCMonitor::WatchService()
 {
-    while (!m_channel.IsStopping() && WaitForService()) {
+    while (!IsStopRequested() && WaitForService()) {
         try {
             WatchReaders();
             for (Reader& reader : m_readers)
@@ -202,7 +178,7 @@ bool CChannelPCSC::CChannelPCSCMonitor::WaitForService()
 {
     LogPrint(LOG_INFO, "Check service ...\n");
     bool told = false;
-    while (!m_channel.IsStopping()) {
+    while (!IsStopRequested()) {
         SCARDCONTEXT context = 0;
         const long result = CallService([&] { return EstablishContext(m_scope, &context); });
         if (result == SCARD_S_SUCCESS) {
@@ -229,7 +205,7 @@ void CChannelPCSC::CChannelPCSCMonitor::WatchReaders()
         result = WaitForChange(0);
     m_isFirstLook = false;
     SignalStart(result);
-    while (result == SCARD_S_SUCCESS && !m_channel.IsStopping()) {
+    while (result == SCARD_S_SUCCESS && !IsStopRequested()) {
         ReportReachedCards();
         result = UpdateReaders();
         if (result == SCARD_S_SUCCESS)
@@ -276,8 +252,10 @@ long CChannelPCSC::CChannelPCSCMonitor::WaitForChange(unsigned long timeout)
     }
     states.back().szReader = kReaderNotification;
 
-    const long result =
-        CallService([&] { return CallPcsc(SCardGetStatusChange, m_context, timeout, states.data(), states.size()); });
+    const long result = CallService([&] {
+        const CForkDelay delay(timeout > 0 ? m_context.load() : 0);
+        return SCardGetStatusChange(m_context, timeout, states.data(), states.size());
+    });
     switch (result) {
     case SCARD_S_SUCCESS:
         for (size_t i = 0; i < m_readers.size(); ++i)
@@ -285,7 +263,9 @@ long CChannelPCSC::CChannelPCSCMonitor::WaitForChange(unsigned long timeout)
                 UpdateCard(m_readers[i], states[i].dwEventState & ~DWORD{SCARD_STATE_CHANGED});
         return SCARD_S_SUCCESS;
     case SCARD_E_TIMEOUT:
-    case SCARD_E_CANCELLED:
+        return SCARD_S_SUCCESS;
+    case SCARD_E_CANCELLED: // by the end, or by a fork, which more may follow
+        m_stop.Wait(kPauseForForks);
         return SCARD_S_SUCCESS;
     case SCARD_E_UNKNOWN_READER: // unplugged since it was listed
         m_stop.Wait(kLongestPause);
@@ -332,7 +312,7 @@ void CChannelPCSC::CChannelPCSCMonitor::LoseReader(Reader& reader)
 
 void CChannelPCSC::CChannelPCSCMonitor::Report(const Reader& reader, unsigned long event)
 {
-    if (m_channel.IsStopping())
+    if (IsStopRequested() || m_channel.IsStopping())
         return;
     if (const char* text = GetEventText(event, m_isFirstLook))
         LogPrint(LOG_INFO, "Reader ['%s'] -> %s\n", reader.name.c_str(), text);

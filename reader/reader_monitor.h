@@ -1,23 +1,23 @@
 /// The thread that hears of readers and cards, and tells the channel's manager.
 #pragma once
 
-#include "common/threads/thread.h"
 #include "reader/channel_pcsc.h"
+#include "reader/service_thread.h"
 
 #include <chrono>
 
-class CChannelPCSC::CChannelPCSCMonitor final : public CTThread
+class CChannelPCSC::CChannelPCSCMonitor final : public CServiceThread
 {
 public:
     explicit CChannelPCSCMonitor(CChannelPCSC& channel) : m_channel(channel) {}
-    ~CChannelPCSCMonitor() override;
 
     /// Starts the thread, and waits until it has reported what is there. 0 or the PC/SC error; a service that is
     /// missing is none, because the monitor waits for it.
     long Begin(unsigned long scope);
 
-    /// Asks the thread to end; false when it hasn't within the time. Less time when it hangs with the service.
-    bool End(uint64_t timeout);
+    /// Asks the thread to end; false when it is still busy with an event after that time. One that hangs with the
+    /// service is left behind sooner.
+    bool EndWatch(uint64_t timeout);
 
     /// True in an event handler.
     bool IsCurrentThread() const { return m_self == pthread_self(); }

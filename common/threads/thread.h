@@ -48,10 +48,12 @@ protected:
 
     bool IsStopRequested() const { return m_stopRequested; }
 
+    /// So that nothing runs any more of a thread that has ended.
+    void JoinEnded();
+
 private:
     struct Launch;
     static void* Run(void* launch);
-    void JoinEnded();
 
     CTEvent m_stopEvent; // manual: everybody who waits for the end sees it
     pthread_t m_thread{};

@@ -135,6 +135,26 @@ TEST(ModuleForks, LeaveTheChildAWorkingModuleWhileAnotherThreadInitialises)
     restarter.join();
 }
 
+TEST(ModuleForks, LeaveTheChildAWorkingModuleWhileACardDoesNotAnswer)
+{
+    if (kHasAddressSanitizer || kHasThreadSanitizer)
+        GTEST_SKIP() << "the sanitizers allow no fork beside a thread at work";
+    // Each question about its reader then takes the PC/SC library 0.4 s, with a lock of the whole process.
+    struct : EchoCard
+    {
+        Bytes atr() const override { return {}; }
+    } card;
+    PcscService service({"Desk"});
+    service.plug("Desk");
+    CardPlug plug(card);
+    service.insert(plug, "Desk");
+    CWatchingProgram program(ANY_CARD_MODULE);
+    for (int i = 0; i < 8 && !HasFailure(); ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(130));
+        EXPECT_EQ(0, RunInChild([&] { return program->C_Initialize(nullptr) != CKR_OK; })) << "child " << i;
+    }
+}
+
 TEST(ModuleForks, LeaveTheChildAnErrorAtOnceWhileTheServiceHangs)
 {
     if (kHasAddressSanitizer || kHasThreadSanitizer)

@@ -1,0 +1,66 @@
+#include "reader/service_thread.h"
+
+#include "common/log/log.h"
+
+#include <dlfcn.h>
+
+namespace {
+
+constexpr uint64_t kGraceTime = 200;
+
+// A list without a lock, which a forked child could inherit locked. Nobody ever leaves it.
+std::atomic<CServiceThread*> g_leftBehind{nullptr};
+
+std::atomic<void*> g_module{nullptr}; // ourselves, while threads need us
+
+void* FindModule()
+{
+    Dl_info module;
+    return dladdr(reinterpret_cast<void*>(&FindModule), &module) != 0 ? dlopen(module.dli_fname, RTLD_NOW | RTLD_NOLOAD)
+                                                                      : nullptr;
+}
+
+} // namespace
+
+void CServiceThread::End(uint64_t timeout)
+{
+    Wait(timeout);
+    if (!IsAtWork())
+        return;
+    LogPrint(LOG_WARNING, "A thread is left behind, the PC/SC service does not answer !\n");
+    m_isLeftBehind = true;
+    m_nextLeftBehind = g_leftBehind;
+    while (!g_leftBehind.compare_exchange_weak(m_nextLeftBehind, this))
+        ;
+}
+
+void CServiceThread::KeepModuleForThoseLeftBehind(uint64_t timeout)
+{
+    bool isNeeded = false;
+    for (CServiceThread* thread = g_leftBehind; thread != nullptr; thread = thread->m_nextLeftBehind) {
+        thread->Wait(isNeeded ? 0 : timeout);
+        if (thread->IsRunning())
+            isNeeded = true;
+        else
+            thread->JoinEnded();
+    }
+    if (isNeeded && g_module == nullptr)
+        g_module = FindModule();
+    else if (!isNeeded && g_module != nullptr)
+        dlclose(g_module.exchange(nullptr)); // The caller has loaded us, too.
+}
+
+void CServiceThread::CancelThoseLeftBehind()
+{
+    for (CServiceThread* thread = g_leftBehind; thread != nullptr; thread = thread->m_nextLeftBehind) {
+        thread->Terminate();
+        thread->JoinEnded();
+    }
+}
+
+void CServiceThread::Deleter::operator()(CServiceThread* thread) const
+{
+    thread->End(kGraceTime);
+    if (!thread->m_isLeftBehind)
+        delete thread;
+}

@@ -1,0 +1,36 @@
+/// A thread that calls the PC/SC library, and may hang there with the service.
+#pragma once
+
+#include "common/threads/thread.h"
+
+#include <memory>
+
+/// While the service hangs, the library comes back from no call, and holds locks of the whole process meanwhile. They
+/// would stay locked if the thread were cancelled. So it is left behind, with its object, and ends when the service
+/// answers at last. Once it has been asked to stop, it may touch only what it owns.
+class CServiceThread : public CTThread
+{
+public:
+    /// Asks the thread to stop, and leaves it behind when it doesn't within the time.
+    void End(uint64_t timeout);
+
+    /// False, too, for a thread that was left behind.
+    bool IsAtWork() const { return IsRunning() && !m_isLeftBehind; }
+
+    /// Keeps this module loaded while those that were left behind need its code: all that are still there after the
+    /// time.
+    static void KeepModuleForThoseLeftBehind(uint64_t timeout);
+    /// When the module is being unloaded already.
+    static void CancelThoseLeftBehind();
+
+    struct Deleter
+    {
+        void operator()(CServiceThread* thread) const;
+    };
+    template <typename Thread>
+    using Owner = std::unique_ptr<Thread, Deleter>;
+
+private:
+    std::atomic<bool> m_isLeftBehind{false};
+    CServiceThread* m_nextLeftBehind = nullptr;
+};
