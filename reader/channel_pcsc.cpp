@@ -53,10 +53,10 @@ bool CChannelPCSC::Open(unsigned long scope)
     if (!m_monitor->IsAtWork()) {
         LogPrint(LOG_INFO, "Try to start PCSC monitor.\n");
         SetStopping(false);
+        CServiceThread::FreeThoseLeftBehind(kReturnTimeout);
         error = HasInheritedPcscLock() ? SCARD_E_NO_SERVICE : m_monitor->Begin(scope);
         if (error == SCARD_S_SUCCESS) {
             LogPrint(LOG_INFO, "The PCSC monitor ACTIVE.\n");
-            CServiceThread::KeepModuleForThoseLeftBehind(kReturnTimeout);
         } else {
             LogPrint(LOG_ERROR, "Starting of the PCSC monitor has failed !\n");
             Close(CHANNEL_CLOSE_DEFAULT);
@@ -84,7 +84,7 @@ bool CChannelPCSC::Close(unsigned long mode)
     if (mode == CHANNEL_CLOSE_FORCE)
         CServiceThread::CancelThoseLeftBehind();
     else
-        CServiceThread::KeepModuleForThoseLeftBehind(0);
+        CServiceThread::FreeThoseLeftBehind(0);
     if (m_ownedContext != 0)
         LogPcscResult("SCardReleaseContext", ReleaseContext(std::exchange(m_ownedContext, 0)));
     Report(closed ? SCARD_S_SUCCESS : SCARD_E_TIMEOUT);

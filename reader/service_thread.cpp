@@ -8,7 +8,7 @@ namespace {
 
 constexpr uint64_t kGraceTime = 200;
 
-// A list without a lock, which a forked child could inherit locked. Nobody ever leaves it.
+// A list without a lock, which a forked child could inherit locked. Whoever looks through it takes it as a whole.
 std::atomic<CServiceThread*> g_leftBehind{nullptr};
 
 std::atomic<void*> g_module{nullptr}; // ourselves, while threads need us
@@ -29,38 +29,58 @@ void CServiceThread::End(uint64_t timeout)
         return;
     LogPrint(LOG_WARNING, "A thread is left behind, the PC/SC service does not answer !\n");
     m_isLeftBehind = true;
+    ++m_users;
+    ListAsLeftBehind();
+}
+
+void CServiceThread::ListAsLeftBehind()
+{
     m_nextLeftBehind = g_leftBehind;
     while (!g_leftBehind.compare_exchange_weak(m_nextLeftBehind, this))
         ;
 }
 
-void CServiceThread::KeepModuleForThoseLeftBehind(uint64_t timeout)
+void CServiceThread::Release()
 {
-    bool isNeeded = false;
-    for (CServiceThread* thread = g_leftBehind; thread != nullptr; thread = thread->m_nextLeftBehind) {
-        thread->Wait(isNeeded ? 0 : timeout);
-        if (thread->IsRunning())
-            isNeeded = true;
-        else
+    if (--m_users == 0)
+        delete this;
+}
+
+void CServiceThread::FreeThoseLeftBehind(uint64_t timeout)
+{
+    bool isModuleNeeded = false;
+    CServiceThread* next = g_leftBehind.exchange(nullptr);
+    while (CServiceThread* const thread = next) {
+        next = thread->m_nextLeftBehind;
+        thread->Wait(isModuleNeeded ? 0 : timeout);
+        if (thread->IsRunning()) {
+            isModuleNeeded = true;
+            thread->ListAsLeftBehind();
+        } else {
             thread->JoinEnded();
+            thread->m_isLeftBehind = false;
+            thread->Release();
+        }
     }
-    if (isNeeded && g_module == nullptr)
+    if (isModuleNeeded && g_module == nullptr)
         g_module = FindModule();
-    else if (!isNeeded && g_module != nullptr)
+    else if (!isModuleNeeded && g_module != nullptr)
         dlclose(g_module.exchange(nullptr)); // The caller has loaded us, too.
 }
 
 void CServiceThread::CancelThoseLeftBehind()
 {
-    for (CServiceThread* thread = g_leftBehind; thread != nullptr; thread = thread->m_nextLeftBehind) {
+    CServiceThread* next = g_leftBehind.exchange(nullptr);
+    while (CServiceThread* const thread = next) {
+        next = thread->m_nextLeftBehind;
         thread->Terminate();
         thread->JoinEnded();
+        thread->Release();
     }
 }
 
 void CServiceThread::Deleter::operator()(CServiceThread* thread) const
 {
     thread->End(kGraceTime);
-    if (!thread->m_isLeftBehind)
-        delete thread;
+    thread->Release();
 }

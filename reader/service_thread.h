@@ -17,12 +17,13 @@ public:
     /// False, too, for a thread that was left behind.
     bool IsAtWork() const { return IsRunning() && !m_isLeftBehind; }
 
-    /// Keeps this module loaded while those that were left behind need its code: all that are still there after the
-    /// time.
-    static void KeepModuleForThoseLeftBehind(uint64_t timeout);
+    /// Frees those that were left behind and have ended since, or do so within the time. Keeps this module loaded while
+    /// others need its code.
+    static void FreeThoseLeftBehind(uint64_t timeout);
     /// When the module is being unloaded already.
     static void CancelThoseLeftBehind();
 
+    /// Ends the thread. One that is left behind outlives its owner.
     struct Deleter
     {
         void operator()(CServiceThread* thread) const;
@@ -31,6 +32,11 @@ public:
     using Owner = std::unique_ptr<Thread, Deleter>;
 
 private:
+    void ListAsLeftBehind();
+    /// The last one to release the thread deletes it.
+    void Release();
+
+    std::atomic<int> m_users{1}; // the owner, and the list of those that were left behind
     std::atomic<bool> m_isLeftBehind{false};
     CServiceThread* m_nextLeftBehind = nullptr;
 };
