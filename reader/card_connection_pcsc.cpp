@@ -16,49 +16,67 @@ constexpr int kResetTries = 3;
 
 constexpr const char* kStatusNames[] = {"CARD_STATUS_UNKNOWN", "CARD_STATUS_ABSENT", "CARD_STATUS_PRESENT"};
 
-/// SCardStatus would tell the same, but not before other programs have ended their transactions.
-CPCSCReaderState AskReader(SCARDCONTEXT context, const char* readerName)
-{
-    SCARD_READERSTATE reader{};
-    reader.szReader = readerName;
-    CPCSCReaderState answer;
-    answer.result = LogPcscResult("SCardGetStatusChange", AskPcsc(SCardGetStatusChange, context, 0, &reader, 1));
-    answer.state = reader.dwEventState;
-    answer.atr.Append(reader.rgbAtr, std::min<DWORD>(reader.cbAtr, sizeof reader.rgbAtr));
-    return answer;
-}
+constexpr size_t kLongestName = 260;
+constexpr uint64_t kReleaseTimeout = 3000;
 
 unsigned long GetCardCounter(const CPCSCReaderState& reader) { return reader.state >> 16; }
 
 } // namespace
 
-CCardConnectionPCSC::CCardConnectionPCSC(const char* readerName, const CPCSCCard& card, unsigned long share,
-                                         unsigned long protocols)
-    : CCardConnectionPCSC(readerName, card, share, protocols, AskReader(card.context, readerName))
-{}
-
-CCardConnectionPCSC::CCardConnectionPCSC(const char* readerName, const CPCSCCard& card, unsigned long share,
-                                         unsigned long protocols, const CPCSCReaderState& reader)
-    : CCardConnection(CHANNEL_TYPE_PCSC, readerName, GetChannelProtocol(card.protocol), reader.atr), m_card(card),
-      m_share(share), m_protocols(protocols), m_cardCounter(GetCardCounter(reader)), m_process(getpid())
-{}
-
-CCardConnectionPCSC::~CCardConnectionPCSC()
+/// SCardStatus would tell the same, but not before other programs have ended their transactions.
+CPCSCReaderState AskReader(long context, const char* readerName)
 {
-    if (m_card.context != 0 && m_process == getpid())
-        LogPcscResult("SCardReleaseContext", ReleaseContext(m_card.context));
+    SCARD_READERSTATE reader{};
+    reader.szReader = readerName;
+    CPCSCReaderState answer;
+    answer.result = LogPcscResult("SCardGetStatusChange",
+                                  CallService([&] { return AskPcsc(SCardGetStatusChange, context, 0, &reader, 1); }));
+    answer.state = reader.dwEventState;
+    answer.atr.Append(reader.rgbAtr, std::min<DWORD>(reader.cbAtr, sizeof reader.rgbAtr));
+    return answer;
 }
 
-bool CCardConnectionPCSC::IsUsable() const { return m_card.handle != 0 && m_process == getpid(); }
+CCardConnectionPCSC::CCardConnectionPCSC(const char* readerName, const CPCSCCard& card, unsigned long share,
+                                         unsigned long protocols)
+    : CCardConnection(CHANNEL_TYPE_PCSC, readerName, GetChannelProtocol(card.protocol), card.reader.atr),
+      m_caller(new CServiceCaller(card.context)), m_context(card.context), m_handle(card.handle), m_share(share),
+      m_protocols(protocols), m_cardCounter(GetCardCounter(card.reader))
+{
+    m_caller->Start();
+}
+
+CCardConnectionPCSC::~CCardConnectionPCSC() { m_caller->End(kReleaseTimeout); }
+
+bool CCardConnectionPCSC::IsUsable() const { return m_handle != 0 && m_caller->IsAtWork(); }
+
+struct CCardConnectionPCSC::Exchange
+{
+    std::string readerName;
+    SCARDHANDLE handle = 0;
+    DWORD protocol = 0;
+    CSecureBytes sent;
+    CSecureBytes received;
+    DWORD length = 0;
+};
+
+template <typename Function, typename... Args>
+long CCardConnectionPCSC::Ask(const std::shared_ptr<Exchange>& exchange, Function function, Args... args) const
+{
+    return m_caller->Make([exchange, function, args...] { return CallPcsc(function, args...); });
+}
 
 unsigned long CCardConnectionPCSC::AskCardStatus() const
 {
     if (!IsUsable())
         return CARD_STATUS_UNKNOWN;
-    const CPCSCReaderState reader = AskReader(m_card.context, GetReaderName());
-    if (reader.result != SCARD_S_SUCCESS || reader.state & (SCARD_STATE_UNKNOWN | SCARD_STATE_UNAVAILABLE))
+    const auto reader = std::make_shared<CPCSCReaderState>();
+    const long result = m_caller->Make([reader, context = m_context, name = std::string(GetReaderName())] {
+        *reader = AskReader(context, name.c_str());
+        return reader->result;
+    });
+    if (result != SCARD_S_SUCCESS || reader->state & (SCARD_STATE_UNKNOWN | SCARD_STATE_UNAVAILABLE))
         return CARD_STATUS_UNKNOWN;
-    const bool there = reader.state & SCARD_STATE_PRESENT && GetCardCounter(reader) == m_cardCounter;
+    const bool there = reader->state & SCARD_STATE_PRESENT && GetCardCounter(*reader) == m_cardCounter;
     return there ? CARD_STATUS_PRESENT : CARD_STATUS_ABSENT;
 }
 
@@ -76,13 +94,16 @@ unsigned long CCardConnectionPCSC::GetCardStatus()
 std::string CCardConnectionPCSC::GetReaderModel()
 {
     std::lock_guard<std::mutex> lock(m_callLock);
-    char name[260] = "";
-    DWORD length = sizeof name - 1;
-    if (!IsUsable() || LogPcscResult("SCardGetAttrib(SCARD_ATTR_VENDOR_IFD_TYPE)",
-                                     CallPcsc(SCardGetAttrib, m_card.handle, SCARD_ATTR_VENDOR_IFD_TYPE,
-                                              reinterpret_cast<LPBYTE>(name), &length)) != 0)
+    if (!IsUsable())
         return {};
-    return name;
+    const auto exchange = std::make_shared<Exchange>();
+    exchange->received.resize(kLongestName);
+    exchange->length = kLongestName - 1;
+    if (LogPcscResult("SCardGetAttrib(SCARD_ATTR_VENDOR_IFD_TYPE)",
+                      Ask(exchange, SCardGetAttrib, m_handle, SCARD_ATTR_VENDOR_IFD_TYPE, exchange->received.data(),
+                          &exchange->length)) != 0)
+        return {};
+    return reinterpret_cast<const char*>(exchange->received.data());
 }
 
 long CCardConnectionPCSC::Disconnect(unsigned long disposition)
@@ -91,10 +112,10 @@ long CCardConnectionPCSC::Disconnect(unsigned long disposition)
     if (!IsUsable())
         return SCARD_E_INVALID_PARAMETER;
     const long result =
-        LogPcscResult("SCardDisconnect", CallPcsc(SCardDisconnect, m_card.handle, GetPcscDisposition(disposition)));
+        LogPcscResult("SCardDisconnect", Ask(nullptr, SCardDisconnect, m_handle, GetPcscDisposition(disposition)));
     if (result == SCARD_S_SUCCESS) {
-        LogPcscResult("SCardReleaseContext", ReleaseContext(m_card.context));
-        m_card = {};
+        m_caller->End(kReleaseTimeout);
+        m_handle = 0;
     }
     return result;
 }
@@ -107,13 +128,15 @@ long CCardConnectionPCSC::Reconnect()
 
 long CCardConnectionPCSC::ConnectAnew(unsigned long& protocol)
 {
-    SCARDHANDLE handle = 0;
-    const long result =
-        LogPcscResult("SCardConnect", CallPcsc(SCardConnect, m_card.context, GetReaderName(), GetPcscShareMode(m_share),
-                                               GetPcscProtocols(m_protocols), &handle, &protocol));
+    const auto exchange = std::make_shared<Exchange>();
+    exchange->readerName = GetReaderName();
+    const long result = LogPcscResult(
+        "SCardConnect", Ask(exchange, SCardConnect, m_context, exchange->readerName.c_str(), GetPcscShareMode(m_share),
+                            GetPcscProtocols(m_protocols), &exchange->handle, &exchange->protocol));
     if (result == SCARD_S_SUCCESS) {
-        LogPcscResult("SCardDisconnect", CallPcsc(SCardDisconnect, m_card.handle, SCARD_LEAVE_CARD));
-        m_card.handle = handle;
+        LogPcscResult("SCardDisconnect", Ask(nullptr, SCardDisconnect, m_handle, SCARD_LEAVE_CARD));
+        m_handle = exchange->handle;
+        protocol = exchange->protocol;
     }
     return result;
 }
@@ -122,8 +145,12 @@ long CCardConnectionPCSC::ReconnectCard()
 {
     DWORD protocol = 0;
     const auto reconnect = [&](DWORD disposition) {
-        return LogPcscResult("SCardReconnect", CallPcsc(SCardReconnect, m_card.handle, GetPcscShareMode(m_share),
-                                                        GetPcscProtocols(m_protocols), disposition, &protocol));
+        const auto exchange = std::make_shared<Exchange>();
+        const long result =
+            LogPcscResult("SCardReconnect", Ask(exchange, SCardReconnect, m_handle, GetPcscShareMode(m_share),
+                                                GetPcscProtocols(m_protocols), disposition, &exchange->protocol));
+        protocol = exchange->protocol;
+        return result;
     };
     long result = SCARD_E_SHARING_VIOLATION;
     for (unsigned i = 0; i < kSharingTries && result == SCARD_E_SHARING_VIOLATION; ++i) {
@@ -160,7 +187,7 @@ long CCardConnectionPCSC::BeginTransaction()
     return CallCard("SCardBeginTransaction", [this] {
         if (m_mayLackPower && !IsInTransaction() && AskCardStatus() == CARD_STATUS_PRESENT)
             ReconnectCard(); // when it fails, so does the transaction
-        const long result = IsInTransaction() ? SCARD_S_SUCCESS : CallPcsc(SCardBeginTransaction, m_card.handle);
+        const long result = IsInTransaction() ? SCARD_S_SUCCESS : Ask(nullptr, SCardBeginTransaction, m_handle);
         if (result == SCARD_S_SUCCESS)
             TransactionBegun();
         return result;
@@ -175,42 +202,46 @@ long CCardConnectionPCSC::EndTransaction()
     TransactionEnded();
     if (IsInTransaction())
         return SCARD_S_SUCCESS;
-    return LogPcscResult("SCardEndTransaction", CallPcsc(SCardEndTransaction, m_card.handle, SCARD_LEAVE_CARD));
+    return LogPcscResult("SCardEndTransaction", Ask(nullptr, SCardEndTransaction, m_handle, SCARD_LEAVE_CARD));
 }
 
 long CCardConnectionPCSC::Transmit(const CBuffer& command, CBuffer& answer)
 {
-    CSecureBytes received(kReaderGeneration.answerRoom);
-    DWORD length = 0;
+    const auto exchange = std::make_shared<Exchange>();
+    exchange->sent.assign(command.GetData(), command.GetData() + command.GetLength());
+    exchange->received.resize(kReaderGeneration.answerRoom);
     const auto transmit = [&] {
-        length = received.size();
+        exchange->length = exchange->received.size();
         const long result =
-            CallPcsc(SCardTransmit, m_card.handle, GetProtocol() == CHANNEL_PROTOCOL_T1 ? SCARD_PCI_T1 : SCARD_PCI_T0,
-                     command.GetData(), command.GetLength(), nullptr, received.data(), &length);
+            Ask(exchange, SCardTransmit, m_handle, GetProtocol() == CHANNEL_PROTOCOL_T1 ? SCARD_PCI_T1 : SCARD_PCI_T0,
+                exchange->sent.data(), exchange->sent.size(), nullptr, exchange->received.data(), &exchange->length);
         m_mayLackPower = result == SCARD_E_NOT_TRANSACTED || result == SCARD_E_PROTO_MISMATCH;
         return result;
     };
     long result = CallCard("SCardTransmit", transmit);
     if (result == SCARD_E_INSUFFICIENT_BUFFER && kReaderGeneration.repeatsForLongAnswer &&
         GetProtocol() == CHANNEL_PROTOCOL_T1) {
-        received.resize(length);
+        exchange->received.resize(exchange->length);
         result = CallCard("SCardTransmit", transmit);
     }
     answer.Clear();
-    if (result == SCARD_S_SUCCESS && length > 0 && !answer.Append(received.data(), length))
+    if (result == SCARD_S_SUCCESS && exchange->length > 0 &&
+        !answer.Append(exchange->received.data(), exchange->length))
         return SCARD_E_NO_MEMORY;
     return result;
 }
 
 long CCardConnectionPCSC::Control(unsigned long code, const CBuffer& in, CBuffer& out)
 {
-    DWORD length = 0;
+    const auto exchange = std::make_shared<Exchange>();
+    exchange->sent.assign(in.GetData(), in.GetData() + in.GetLength());
+    exchange->received.resize(out.GetLength());
     const long result = CallCard("SCardControl", [&] {
-        return CallPcsc(SCardControl, m_card.handle, code, in.GetData(), in.GetLength(), out.GetData(), out.GetLength(),
-                        &length);
+        return Ask(exchange, SCardControl, m_handle, code, exchange->sent.data(), exchange->sent.size(),
+                   exchange->received.data(), exchange->received.size(), &exchange->length);
     });
-    if (result != SCARD_S_SUCCESS)
-        length = 0;
-    out.Resize(length);
+    out.Clear();
+    if (result == SCARD_S_SUCCESS && exchange->length > 0 && !out.Append(exchange->received.data(), exchange->length))
+        return SCARD_E_NO_MEMORY;
     return result;
 }

@@ -2,17 +2,9 @@
 #pragma once
 
 #include "reader/channel.h"
+#include "reader/service_caller.h"
 
 #include <mutex>
-#include <sys/types.h>
-
-/// What a successful SCardConnect leaves in our hands.
-struct CPCSCCard
-{
-    long context = 0;
-    long handle = 0;
-    unsigned long protocol = 0;
-};
 
 /// What the service says of a reader without waiting for anybody.
 struct CPCSCReaderState
@@ -20,6 +12,16 @@ struct CPCSCReaderState
     long result = 0;
     unsigned long state = 0;
     CBuffer atr;
+};
+CPCSCReaderState AskReader(long context, const char* readerName);
+
+/// What a successful SCardConnect leaves in our hands.
+struct CPCSCCard
+{
+    long context = 0;
+    long handle = 0;
+    unsigned long protocol = 0;
+    CPCSCReaderState reader;
 };
 
 /// All operations return 0 or the PC/SC error. One call at a time: a second thread that came into the PC/SC library
@@ -44,8 +46,10 @@ public:
     long Control(unsigned long code, const CBuffer& in, CBuffer& out);
 
 private:
-    CCardConnectionPCSC(const char* readerName, const CPCSCCard& card, unsigned long share, unsigned long protocols,
-                        const CPCSCReaderState& reader);
+    /// The memory that a call reads and writes. The call may outlive its caller, when the service hangs.
+    struct Exchange;
+    template <typename Function, typename... Args>
+    long Ask(const std::shared_ptr<Exchange>& exchange, Function function, Args... args) const;
 
     /// Makes the call, and again after a reconnect when the card has been reset.
     template <typename Call>
@@ -56,17 +60,19 @@ private:
     /// with another would go on for ever.
     long ConnectAnew(unsigned long& protocol);
     unsigned long AskCardStatus() const;
+    /// False also in a forked child, which must not write into its parent's conversation with the service.
     bool IsUsable() const;
     bool IsInTransaction() const { return GetEpoch() != 0; }
 
     std::mutex m_callLock;
-    CPCSCCard m_card; // without a handle once disconnected
+    const CServiceThread::Owner<CServiceCaller> m_caller;
+    const long m_context;
+    long m_handle; // 0 once disconnected
     // The last command reached no card. The service reports the loss of power a moment before it happens, and whoever
     // connects anew in between has a card without power or protocol.
     bool m_mayLackPower = false;
     const unsigned long m_share;
     const unsigned long m_protocols;
     const unsigned long m_cardCounter; // tells this card from the next one
-    const pid_t m_process;             // a forked child must not write into its parent's conversation with the service
     std::atomic<unsigned long> m_status{CARD_STATUS_PRESENT};
 };

@@ -69,7 +69,9 @@ long CChannelPCSC::CChannelCardConnector::ConnectCard(CPCSCCard& card) const
             break;
         usleep(kSharingWait * 1000);
     }
-    if (result != SCARD_S_SUCCESS)
-        LogPcscResult("SCardReleaseContext", ReleaseContext(card.context));
+    if (result == SCARD_S_SUCCESS)
+        card.reader = AskReader(card.context, m_readerName.c_str());
+    else
+        LogPcscResult("SCardReleaseContext", CallService([&] { return ReleaseContext(card.context); }));
     return result;
 }

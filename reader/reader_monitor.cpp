@@ -2,6 +2,7 @@
 
 #include "common/log/log.h"
 #include "reader/pcsc_call.h"
+#include "reader/service_caller.h"
 #include "reader/wait_canceller.h"
 
 #include <algorithm>
@@ -105,7 +106,7 @@ bool CChannelPCSC::CChannelPCSCMonitor::EndWatch(uint64_t timeout)
         canceller.reset(new CWaitCanceller(context, [](long waiting) { return CallPcsc(SCardCancel, waiting); }));
         canceller->Start();
     }
-    const uint64_t patience = std::min(timeout, kServicePatience);
+    const uint64_t patience = std::min(timeout, CServiceCaller::DoesServiceHang() ? kLongestPause : kServicePatience);
     Wait(patience);
     if (m_isReporting)
         Wait(timeout - patience);
@@ -199,6 +200,7 @@ bool CChannelPCSC::CChannelPCSCMonitor::WaitForService()
 /// Ends when the service does, or when asked to.
 void CChannelPCSC::CChannelPCSCMonitor::WatchReaders()
 {
+    const unsigned hangCount = CServiceCaller::GetHangCount();
     m_isFirstLook = true;
     long result = UpdateReaders();
     if (result == SCARD_S_SUCCESS)
@@ -206,6 +208,10 @@ void CChannelPCSC::CChannelPCSCMonitor::WatchReaders()
     m_isFirstLook = false;
     SignalStart(result);
     while (result == SCARD_S_SUCCESS && !IsStopRequested()) {
+        if (CServiceCaller::GetHangCount() != hangCount) {
+            LogPrint(LOG_WARNING, "Service has hung, all cards are connected anew !\n");
+            return;
+        }
         ReportReachedCards();
         result = UpdateReaders();
         if (result == SCARD_S_SUCCESS)

@@ -24,8 +24,12 @@ void* FindModule()
 
 void CServiceThread::End(uint64_t timeout)
 {
-    Wait(timeout);
     if (!IsAtWork())
+        return;
+    RequestStop();
+    Wake();
+    Wait(timeout);
+    if (!IsRunning())
         return;
     LogPrint(LOG_WARNING, "A thread is left behind, the PC/SC service does not answer !\n");
     m_isLeftBehind = true;

@@ -32,6 +32,9 @@ public:
     using Owner = std::unique_ptr<Thread, Deleter>;
 
 private:
+    /// For a thread that waits for work: it has been asked to stop.
+    virtual void Wake() {}
+
     void ListAsLeftBehind();
     /// The last one to release the thread deletes it.
     void Release();

@@ -129,7 +129,11 @@ void PcscService::stop()
     m_process = -1;
 }
 
-void PcscService::freeze() { kill(m_process, SIGSTOP); }
+void PcscService::freeze()
+{
+    kill(m_process, SIGSTOP);
+    waitpid(m_process, nullptr, WUNTRACED); // Until then its threads go on.
+}
 
 void PcscService::thaw() { kill(m_process, SIGCONT); }
 

@@ -299,6 +299,27 @@ TEST_F(CardAccess, FailsClearlyWhenTheServiceIsRestarted)
     EXPECT_EQ(0, Send());
 }
 
+TEST_F(CardAccess, FailsClearlyWhenTheServiceHangs)
+{
+    m_service.freeze();
+    const auto start = Clock::now();
+    EXPECT_EQ(SCARD_E_NO_SERVICE, Send());
+    EXPECT_LT(Clock::now() - start, milliseconds(15000));
+    const auto known = Clock::now();
+    EXPECT_NE(0, Send());
+    EXPECT_EQ(CARD_STATUS_UNKNOWN, m_connection->GetCardStatus());
+    EXPECT_FALSE(m_channel.Disconnect(m_connection.get(), CHANNEL_CARD_LEAVE));
+    m_connection.reset();
+    EXPECT_LT(Clock::now() - known, milliseconds(200));
+
+    m_service.thaw();
+    EXPECT_THAT(m_events.Take(4), ElementsAre("removed " + m_reader, "disconnected " + m_reader,
+                                              "connected " + m_reader, "inserted " + m_reader));
+    m_connection = Connect();
+    ASSERT_NE(nullptr, m_connection);
+    EXPECT_EQ(0, Send());
+}
+
 TEST_F(CardAccess, IsClosedInAForkedChild)
 {
     const pid_t child = fork();

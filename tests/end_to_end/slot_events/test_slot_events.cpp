@@ -102,14 +102,23 @@ TEST(ModuleEvents, EndThoughTheServiceHangs)
 {
     PcscService service({"Desk"});
     service.plug("Desk");
-    CWatchingProgram program(CARD_MODULE);
-    service.freeze();
-    const auto start = std::chrono::steady_clock::now();
-    EXPECT_EQ(CKR_OK, program->C_Finalize(nullptr));
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
-    service.thaw();
-    EXPECT_EQ(CKR_OK, program->C_Initialize(nullptr));
-    EXPECT_EQ(Slots({0}), program.GetSlots(CK_FALSE));
+    EchoCard card;
+    CardPlug plug(card);
+    CWatchingProgram program(ANY_CARD_MODULE);
+    for (const bool hasCard : {false, true}) {
+        SCOPED_TRACE(hasCard ? "with a card" : "without a card");
+        if (hasCard) {
+            service.insert(plug, "Desk");
+            program.WaitForLabel(0, 'A');
+        }
+        service.freeze();
+        const auto start = std::chrono::steady_clock::now();
+        EXPECT_EQ(CKR_OK, program->C_Finalize(nullptr));
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(hasCard ? 15 : 10));
+        service.thaw();
+        EXPECT_EQ(CKR_OK, program->C_Initialize(nullptr));
+        EXPECT_EQ(Slots({0}), program.GetSlots(hasCard));
+    }
 }
 
 TEST(ModuleForks, LeaveTheChildAWorkingModuleWhileAnotherThreadInitialises)
