@@ -43,6 +43,8 @@ CCardConnectionPCSC::CCardConnectionPCSC(const char* readerName, const CPCSCCard
       m_protocols(protocols), m_cardCounter(GetCardCounter(card.reader))
 {
     m_caller->Start();
+    if (card.isInTransaction)
+        TransactionBegun();
 }
 
 CCardConnectionPCSC::~CCardConnectionPCSC() { m_caller->End(kReleaseTimeout); }

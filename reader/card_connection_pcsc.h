@@ -22,6 +22,7 @@ struct CPCSCCard
     long handle = 0;
     unsigned long protocol = 0;
     CPCSCReaderState reader;
+    bool isInTransaction = false;
 };
 
 /// All operations return 0 or the PC/SC error. One call at a time: a second thread that came into the PC/SC library

@@ -6,34 +6,48 @@
 #include "reader/channel_pcsc.h"
 #include "reader/service_thread.h"
 
+struct CPCSCRequest
+{
+    std::string readerName;
+    unsigned long share;
+    unsigned long protocols;
+    bool inTransaction;
+
+    bool operator==(const CPCSCRequest& other) const
+    {
+        return readerName == other.readerName && share == other.share && protocols == other.protocols &&
+               inTransaction == other.inTransaction;
+    }
+};
+
 class CChannelPCSC::CChannelCardConnector final : public CServiceThread
 {
 public:
-    CChannelCardConnector(const char* readerName, unsigned long share, unsigned long protocols, bool forEvent);
+    CChannelCardConnector(const CPCSCRequest& request, bool forEvent);
 
     /// True when there is a result within the time.
     bool WaitForResult(uint64_t timeout) { return m_done.Wait(timeout) == kWaitObtained; }
 
-    /// 0 and the card, or the PC/SC error. Without a result yet it is a time-out, and the thread goes on alone: it
-    /// gives the card back as soon as it gets it.
+    /// 0 and the card, or the PC/SC error. Without a result yet it is a time-out, and the thread goes on alone. When it
+    /// gets the card at last, it gives it back, but for an event handler it first keeps it a moment for a second call.
     long TakeCard(CPCSCCard& card);
 
-    const std::string& GetReaderName() const { return m_readerName; }
-    /// After the end of a thread that was left alone.
-    bool HasReachedCardForEvent() const { return m_forEvent && m_result == 0; }
+    const CPCSCRequest& GetRequest() const { return m_request; }
+    /// Once there is a result.
+    bool HasReachedCardForEvent() const { return m_forEvent && m_card.handle != 0; }
 
 private:
     uint64_t Entry() override;
     long ConnectCard(CPCSCCard& card) const;
+    void KeepCard(const CPCSCCard& card);
 
-    const std::string m_readerName;
-    const unsigned long m_share;
-    const unsigned long m_protocols;
+    const CPCSCRequest m_request;
     const bool m_forEvent;
 
     CTEvent m_done{true, false};
+    CTEvent m_taken{true, false};
+    std::atomic<bool> m_isLate{false}; // The caller has gone on without the card.
     std::mutex m_resultLock;
-    bool m_givenUp = false;
     long m_result = -1; // There is no result yet.
     CPCSCCard m_card;
 };

@@ -78,6 +78,18 @@ std::unique_ptr<CCardConnection> CChannel::Connect(const char* readerName, unsig
     return nullptr;
 }
 
+std::unique_ptr<CCardConnection> CChannel::ConnectExclusive(const char* readerName, unsigned long share,
+                                                            unsigned long protocols)
+{
+    std::unique_ptr<CCardConnection> connection = Connect(readerName, share, protocols);
+    if (connection == nullptr || BeginExclusive(connection.get()))
+        return connection;
+    const unsigned long error = GetLastError();
+    Disconnect(connection.get(), CHANNEL_CARD_LEAVE);
+    Report(error);
+    return nullptr;
+}
+
 bool CChannel::Disconnect(CCardConnection* connection, unsigned long disposition) { return Refuse(__func__); }
 
 bool CChannel::Reconnect(CCardConnection* connection) { return Refuse(__func__); }

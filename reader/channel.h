@@ -109,6 +109,9 @@ public:
 
     [[nodiscard]] virtual std::unique_ptr<CCardConnection> Connect(const char* readerName, unsigned long share,
                                                                    unsigned long protocols);
+    /// Connect and BeginExclusive in one step, whose time-out holds for both.
+    [[nodiscard]] virtual std::unique_ptr<CCardConnection> ConnectExclusive(const char* readerName, unsigned long share,
+                                                                            unsigned long protocols);
     virtual bool Disconnect(CCardConnection* connection, unsigned long disposition);
     [[nodiscard]] virtual bool Reconnect(CCardConnection* connection);
 

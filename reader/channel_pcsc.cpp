@@ -110,12 +110,25 @@ bool CChannelPCSC::IsOpen()
 std::unique_ptr<CCardConnection> CChannelPCSC::Connect(const char* readerName, unsigned long share,
                                                        unsigned long protocols)
 {
+    return MakeConnection(readerName, share, protocols, false);
+}
+
+std::unique_ptr<CCardConnection> CChannelPCSC::ConnectExclusive(const char* readerName, unsigned long share,
+                                                                unsigned long protocols)
+{
+    return MakeConnection(readerName, share, protocols, true);
+}
+
+std::unique_ptr<CCardConnection> CChannelPCSC::MakeConnection(const char* readerName, unsigned long share,
+                                                              unsigned long protocols, bool inTransaction)
+{
     LogEnter("CChannelPCSC::Connect(%s,0x%.8lx,0x%.8lx)\n", readerName != nullptr ? readerName : "NULL", share,
              protocols);
     CPCSCCard card;
     long error = SCARD_E_INVALID_PARAMETER;
     if (readerName != nullptr)
-        error = m_monitor->IsAtWork() ? ConnectCard(readerName, share, protocols, card) : SCARD_E_NO_SERVICE;
+        error = m_monitor->IsAtWork() ? ConnectCard({readerName, share, protocols, inTransaction}, card)
+                                      : SCARD_E_NO_SERVICE;
 
     std::unique_ptr<CCardConnection> connection;
     if (error == SCARD_S_SUCCESS) {
@@ -133,12 +146,16 @@ std::unique_ptr<CCardConnection> CChannelPCSC::Connect(const char* readerName, u
     return connection;
 }
 
-long CChannelPCSC::ConnectCard(const char* readerName, unsigned long share, unsigned long protocols, CPCSCCard& card)
+long CChannelPCSC::ConnectCard(const CPCSCRequest& request, CPCSCCard& card)
 {
     // An event handler holds everybody up, and is asked again when the card can be had.
     const bool inEvent = m_monitor->IsCurrentThread();
-    CServiceThread::Owner<CChannelCardConnector> connector(
-        new CChannelCardConnector(readerName, share, protocols, inEvent));
+    if (inEvent)
+        if (const auto reached = std::move(m_reachedCard))
+            if (reached->GetRequest() == request && reached->TakeCard(card) == SCARD_S_SUCCESS)
+                return SCARD_S_SUCCESS;
+
+    CServiceThread::Owner<CChannelCardConnector> connector(new CChannelCardConnector(request, inEvent));
     if (!connector->Start())
         return SCARD_E_NO_MEMORY;
     const unsigned timeout = inEvent ? m_monitor->GetConnectTimeout() : kConnectTimeout;
@@ -154,18 +171,24 @@ long CChannelPCSC::ConnectCard(const char* readerName, unsigned long share, unsi
     return error;
 }
 
-std::vector<std::string> CChannelPCSC::TakeReachedReaders()
+bool CChannelPCSC::HasLateConnectors()
 {
-    std::vector<std::string> names;
+    std::lock_guard<std::mutex> lock(m_lateConnectorsLock);
+    return !m_lateConnectors.empty();
+}
+
+std::vector<CServiceThread::Owner<CChannelPCSC::CChannelCardConnector>> CChannelPCSC::TakeReachedCards()
+{
+    std::vector<CServiceThread::Owner<CChannelCardConnector>> reached;
     std::lock_guard<std::mutex> lock(m_lateConnectorsLock);
     for (auto connector = m_lateConnectors.begin(); connector != m_lateConnectors.end();) {
-        if ((*connector)->IsRunning()) {
+        if (!(*connector)->WaitForResult(0)) {
             ++connector;
             continue;
         }
         if ((*connector)->HasReachedCardForEvent())
-            names.push_back((*connector)->GetReaderName());
+            reached.push_back(std::move(*connector));
         connector = m_lateConnectors.erase(connector);
     }
-    return names;
+    return reached;
 }

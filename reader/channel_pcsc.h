@@ -8,6 +8,7 @@
 #include <vector>
 
 struct CPCSCCard;
+struct CPCSCRequest;
 
 /// Any thread may call it. The monitor and every connection have a PC/SC context of their own, because the PC/SC
 /// library stops all threads of the process when two of them meet in one context.
@@ -29,9 +30,12 @@ public:
     bool IsOpen() override;
 
     /// Waits up to 30 s for a card that another program holds; in an event handler 1 s, or until Open has lasted
-    /// 5 s. A card that an event handler gave up is reported again when the other program has done.
+    /// 5 s. A card that an event handler gave up is reported again when the other program has done, and then the
+    /// handler gets it at once.
     [[nodiscard]] std::unique_ptr<CCardConnection> Connect(const char* readerName, unsigned long share,
                                                            unsigned long protocols) override;
+    [[nodiscard]] std::unique_ptr<CCardConnection> ConnectExclusive(const char* readerName, unsigned long share,
+                                                                    unsigned long protocols) override;
     bool Disconnect(CCardConnection* connection, unsigned long disposition) override;
     [[nodiscard]] bool Reconnect(CCardConnection* connection) override;
     [[nodiscard]] bool BeginExclusive(CCardConnection* connection) override;
@@ -44,15 +48,19 @@ private:
     class CChannelPCSCMonitor;
     class CChannelCardConnector;
 
-    long ConnectCard(const char* readerName, unsigned long share, unsigned long protocols, CPCSCCard& card);
+    std::unique_ptr<CCardConnection> MakeConnection(const char* readerName, unsigned long share,
+                                                    unsigned long protocols, bool inTransaction);
+    long ConnectCard(const CPCSCRequest& request, CPCSCCard& card);
 
-    /// Readers whose card an event handler couldn't get in time, and now could.
-    std::vector<std::string> TakeReachedReaders();
+    bool HasLateConnectors();
+    /// Those that have got a card for an event handler.
+    std::vector<CServiceThread::Owner<CChannelCardConnector>> TakeReachedCards();
     void EndLateConnectors();
 
     const CServiceThread::Owner<CChannelPCSCMonitor> m_monitor;
     long m_ownedContext = 0; // that was taken over
 
+    CServiceThread::Owner<CChannelCardConnector> m_reachedCard; // for the event handler that the monitor calls
     std::mutex m_lateConnectorsLock;
     std::vector<CServiceThread::Owner<CChannelCardConnector>>
         m_lateConnectors; // given up, but still waiting for their card

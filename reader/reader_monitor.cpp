@@ -1,6 +1,7 @@
 #include "reader/reader_monitor.h"
 
 #include "common/log/log.h"
+#include "reader/card_connector.h"
 #include "reader/pcsc_call.h"
 #include "reader/service_caller.h"
 #include "reader/wait_canceller.h"
@@ -13,7 +14,8 @@ namespace {
 
 constexpr uint64_t kStartTimeout = 30000;
 constexpr uint64_t kServiceInterval = 1000;
-constexpr unsigned long kChangeTimeout = 1000; // a reader that comes between listing and waiting is seen after it
+constexpr unsigned long kChangeTimeout = 1000;  // a reader that comes between listing and waiting is seen after it
+constexpr unsigned long kLateCardInterval = 50; // A card that was awaited is kept from everybody until it is reported.
 constexpr uint64_t kLongestPause = 50;
 constexpr uint64_t kPauseForForks = 100;
 constexpr uint64_t kServicePatience = 3000;
@@ -213,9 +215,10 @@ void CChannelPCSC::CChannelPCSCMonitor::WatchReaders()
             return;
         }
         ReportReachedCards();
+        const unsigned long timeout = m_channel.HasLateConnectors() ? kLateCardInterval : kChangeTimeout;
         result = UpdateReaders();
         if (result == SCARD_S_SUCCESS)
-            result = WaitForChange(kChangeTimeout);
+            result = WaitForChange(timeout);
     }
     if (result != SCARD_S_SUCCESS)
         LogPrint(LOG_WARNING, "Service is stopped ( 0x%.8lx ) !\n", result);
@@ -283,10 +286,14 @@ long CChannelPCSC::CChannelPCSCMonitor::WaitForChange(unsigned long timeout)
 
 void CChannelPCSC::CChannelPCSCMonitor::ReportReachedCards()
 {
-    for (const std::string& name : m_channel.TakeReachedReaders())
+    for (auto& connector : m_channel.TakeReachedCards()) {
+        const std::string name = connector->GetRequest().readerName;
+        m_channel.m_reachedCard = std::move(connector);
         for (const Reader& reader : m_readers)
             if (reader.name == name && reader.cardReported)
                 Report(reader, EVT_CHANNEL_CARD_INSERTED);
+        m_channel.m_reachedCard.reset(); // It gives the card back, unless the handler has taken it.
+    }
 }
 
 void CChannelPCSC::CChannelPCSCMonitor::UpdateCard(Reader& reader, unsigned long state)

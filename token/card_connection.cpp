@@ -11,25 +11,33 @@ std::unique_ptr<CCardConnection> Connect(const CP11Slot* slot)
 {
     if (slot == nullptr || slot->GetChannel() == nullptr)
         return nullptr;
-    return slot->GetChannel()->Connect(slot->GetString(SLOT_A_NAME), CHANNEL_SHARE_SHARED,
-                                       CHANNEL_PROTOCOL_T0 | CHANNEL_PROTOCOL_T1);
+    return slot->GetChannel()->ConnectExclusive(slot->GetString(SLOT_A_NAME), CHANNEL_SHARE_SHARED,
+                                                CHANNEL_PROTOCOL_T0 | CHANNEL_PROTOCOL_T1);
 }
 
 } // namespace
 
-bool CP11CardToken::probeCard(const std::function<bool(CChannel*, CCardConnection*)>& isKnown) const
+bool CP11CardToken::probeCard(const std::function<bool(CChannel*, CCardConnection*)>& isKnown)
 {
-    const std::unique_ptr<CCardConnection> connection = Connect(m_slot);
-    if (!connection)
+    m_cardConnection = Connect(m_slot);
+    if (!m_cardConnection)
         return false;
-    const bool answer = isKnown(m_slot->GetChannel(), connection.get());
-    (void)m_slot->GetChannel()->Disconnect(connection.get(), CHANNEL_CARD_LEAVE);
-    return answer;
+    if (isKnown(m_slot->GetChannel(), m_cardConnection.get()))
+        return true;
+    (void)m_slot->GetChannel()->Disconnect(m_cardConnection.get(), CHANNEL_CARD_LEAVE);
+    m_cardConnection.reset();
+    return false;
 }
 
-void CP11CardToken::connectCard()
+void CP11CardToken::startCard(const std::function<void()>& readCard)
 {
-    if (!m_cardConnection)
-        m_cardConnection = Connect(m_slot);
-    Require(m_cardConnection != nullptr, CKR_DEVICE_ERROR);
+    const auto start = [&] {
+        if (!m_cardConnection)
+            m_cardConnection = Connect(m_slot);
+        Require(m_cardConnection != nullptr, CKR_DEVICE_ERROR);
+        readCard();
+        (void)m_slot->GetChannel()->EndExclusive(m_cardConnection.get()); // fails only when the card has gone
+    };
+    // The end of the connection ends its transaction, too.
+    RunReported(start, [&](CK_RV) { GetFailureOf([&] { Finalize(); }); });
 }

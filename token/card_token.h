@@ -109,10 +109,13 @@ protected:
 
     /// For the constructor of the card's class, which owns the three.
     void setParts(CTokenStore& store, CCardKeys& cardKeys, const CObjectFiller& filler);
-    /// For IsKnown: asks the question over a connection of its own. False when the card can't be reached.
-    bool probeCard(const std::function<bool(CChannel*, CCardConnection*)>& isKnown) const;
-    /// Opens the connection that GetCardConnection gives, unless there is one; else CKR_DEVICE_ERROR.
-    void connectCard();
+    // A program that uses the card without a pause lets others in only now and then. So the card is probed and read in
+    // one transaction.
+
+    /// For IsKnown: connects, and asks the question. False also when the card can't be reached.
+    bool probeCard(const std::function<bool(CChannel*, CCardConnection*)>& isKnown);
+    /// For Initialize: reads the card over the connection of the probe. A failure finalises the token.
+    void startCard(const std::function<void()>& readCard);
     /// Builds the mechanism table anew: the card's rows, then the digests and symmetric ciphers. The log shows it
     /// under the given name.
     void initMechanisms(const std::vector<mechanism_row>& cardRows, const char* name = "initMechanisms");

@@ -89,18 +89,12 @@ bool CP11TokenIAS::IsKnown()
 
 void CP11TokenIAS::Initialize()
 {
-    const auto initialize = [&] {
-        connectCard();
-        m_card.Attach(m_slot->GetChannel(), GetCardConnection());
-        readCard();
-    };
-    CMethodFrame(kIasDialect, __func__).Run([&] {
-        RunReported(initialize, [&](CK_RV) { GetFailureOf([&] { Finalize(); }); });
-    });
+    CMethodFrame(kIasDialect, __func__).Run([&] { startCard([&] { readCard(); }); });
 }
 
 void CP11TokenIAS::readCard()
 {
+    m_card.Attach(m_slot->GetChannel(), GetCardConnection());
     const CChannelLocker lock = m_card.Lock();
     m_card.Open();
     m_loginState.Initialize();

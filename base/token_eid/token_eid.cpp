@@ -75,14 +75,11 @@ bool CP11Token_eiD::IsKnown()
 
 void CP11Token_eiD::Initialize()
 {
-    CMethodFrame(kEidDialect, __func__).Run([&] {
-        RunReported([&] { readCard(); }, [&](CK_RV) { GetFailureOf([&] { Finalize(); }); });
-    });
+    CMethodFrame(kEidDialect, __func__).Run([&] { startCard([&] { readCard(); }); });
 }
 
 void CP11Token_eiD::readCard()
 {
-    connectCard();
     m_card.Attach(m_slot->GetChannel(), GetCardConnection());
     m_loginState.Initialize();
     const CCardLock lock = m_card.Lock();

@@ -1,4 +1,5 @@
 /// Cards behind the real PC/SC service, while other programs use them, too.
+#include "tests/reader/after_connect.h"
 #include "tests/reader/reader_test.h"
 
 #include <future>
@@ -21,6 +22,20 @@ struct CConnectingHandler : CEventRecorder
         CEventRecorder::OnChannelEvent(event);
     }
     std::unique_ptr<CCardConnection> connection;
+};
+
+/// The same in one step with the first transaction.
+struct CReadingHandler : CEventRecorder
+{
+    void OnChannelEvent(const CChannelEvent& event) override
+    {
+        if (event.GetEvent() == EVT_CHANNEL_CARD_INSERTED && wantsCard)
+            connection =
+                event.GetChannel()->ConnectExclusive(event.GetReaderName(), CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T0);
+        CEventRecorder::OnChannelEvent(event);
+    }
+    std::unique_ptr<CCardConnection> connection;
+    std::atomic<bool> wantsCard{true};
 };
 
 class CardAccess : public testing::Test
@@ -246,25 +261,89 @@ TEST_F(CardAccess, IsReportedAgainWhenAnEventHandlerCameTooEarly)
     EXPECT_NE(nullptr, detector.connection);
 }
 
+TEST_F(CardAccess, BeginsATransactionThoughTheCardIsResetMeanwhile)
+{
+    const struct
+    {
+        const char* what;
+        void (COtherProgram::*interfere)();
+    } rows[] = {{"reset", &COtherProgram::ResetCard}, {"switched off", &COtherProgram::SwitchCardOff}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.what);
+        g_afterNextConnect = [&] { (COtherProgram(m_reader).*row.interfere)(); };
+        m_connection = m_channel.ConnectExclusive(m_reader.c_str(), CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T0);
+        ASSERT_NE(nullptr, m_connection);
+        EXPECT_NE(0, m_connection->GetEpoch());
+        EXPECT_EQ(0, Send());
+        EXPECT_TRUE(m_channel.EndExclusive(m_connection.get()));
+        COtherProgram(m_reader).Begin();
+    }
+}
+
+TEST_F(CardAccess, IsKeptForAnEventHandlerThatCameTooEarlyAndForNobodyElse)
+{
+    for (const bool isWanted : {true, false}) {
+        SCOPED_TRACE(isWanted ? "taken" : "not taken");
+        m_plug.remove();
+        CReadingHandler handler;
+        CChannelPCSC channel;
+        handler.RegisterChannel(&channel, false);
+        ASSERT_TRUE(channel.Open(CHANNEL_SCOPE_USER));
+        std::unique_ptr<COtherProgram> other;
+        g_afterNextConnect = [&] {
+            other = std::make_unique<COtherProgram>(m_reader);
+            other->Begin();
+        };
+        handler.Forget();
+        m_service.insert(m_plug);
+        EXPECT_THAT(handler.Take(1), ElementsAre("inserted " + m_reader));
+        EXPECT_EQ(nullptr, handler.connection);
+
+        handler.wantsCard = isWanted;
+        g_afterNextConnect = [&] { ADD_FAILURE() << "connects anew"; };
+        other->End();
+        EXPECT_THAT(handler.Take(1), ElementsAre("inserted " + m_reader));
+        g_afterNextConnect = nullptr;
+        EXPECT_EQ(isWanted, handler.connection != nullptr);
+        EXPECT_TRUE(!isWanted || channel.EndExclusive(handler.connection.get()));
+        const auto start = Clock::now();
+        other->Begin();
+        EXPECT_LT(Clock::now() - start, milliseconds(1000));
+    }
+}
+
 TEST_F(CardAccess, GivesUpWaitingWhenTheChannelIsClosed)
 {
     COtherProgram other(m_reader);
-    other.Begin();
-    auto channel = std::make_unique<CChannelPCSC>();
-    m_events.RegisterChannel(channel.get(), false);
-    ASSERT_TRUE(channel->Open(CHANNEL_SCOPE_USER));
-    auto connected =
-        std::async([&] { return channel->Connect(m_reader.c_str(), CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T0); });
-    EXPECT_EQ(std::future_status::timeout, connected.wait_for(milliseconds(200)));
+    const struct
+    {
+        const char* what;
+        std::function<void()> before, afterConnect;
+    } rows[] = {{"for the connection", [&] { other.Begin(); }, nullptr},
+                {"for the transaction", [] {}, [&] { other.Begin(); }}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.what);
+        auto channel = std::make_unique<CChannelPCSC>();
+        m_events.RegisterChannel(channel.get(), false);
+        ASSERT_TRUE(channel->Open(CHANNEL_SCOPE_USER));
+        row.before();
+        g_afterNextConnect = row.afterConnect;
+        auto connected = std::async(std::launch::async, [&] {
+            return channel->ConnectExclusive(m_reader.c_str(), CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T0);
+        });
+        EXPECT_EQ(std::future_status::timeout, connected.wait_for(milliseconds(200)));
 
-    const auto start = Clock::now();
-    EXPECT_TRUE(channel->Close(CHANNEL_CLOSE_FORCE));
-    EXPECT_EQ(nullptr, connected.get());
-    channel.reset();
-    EXPECT_LT(Clock::now() - start, milliseconds(2000));
+        const auto start = Clock::now();
+        EXPECT_TRUE(channel->Close(CHANNEL_CLOSE_FORCE));
+        EXPECT_EQ(nullptr, connected.get());
+        channel.reset();
+        EXPECT_LT(Clock::now() - start, milliseconds(2000));
 
-    other.End();
-    EXPECT_NE(nullptr, Connect());
+        other.End();
+        m_connection = Connect();
+        ASSERT_NE(nullptr, m_connection);
+        EXPECT_EQ(0, Send());
+    }
 }
 
 TEST_F(CardAccess, FailsClearlyWhenTheCardHasGone)
