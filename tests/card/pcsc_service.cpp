@@ -21,6 +21,8 @@ namespace {
 
 constexpr char kProgram[] = "/usr/sbin/pcscd";
 constexpr char kDriverFolder[] = "/usr/lib/pcsc/drivers";
+// The path of the build folder may hold blanks and colons, at which LD_PRELOAD is split.
+constexpr char kPreload[] = "LD_PRELOAD=/usr/lib/pcsc/drivers/plug_udev.so";
 
 template <typename Condition>
 void waitFor(const char* what, const Condition& condition)
@@ -81,6 +83,7 @@ void PcscService::writeDriverList() const
     }
     const fs::path contents = m_folder + "/drivers/test.bundle/Contents";
     fs::create_symlink(READER_DRIVER, contents / "Linux/libreader_driver.so");
+    fs::create_symlink(PLUG_UDEV, m_folder + "/drivers/plug_udev.so");
     std::ofstream(contents / "Info.plist")
         << "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<plist version=\"1.0\"><dict>\n"
            "<key>CFBundleExecutable</key><string>libreader_driver.so</string>\n"
@@ -92,11 +95,9 @@ void PcscService::writeDriverList() const
 
 void PcscService::start()
 {
-    // Made before the fork, because other threads may run.
-    const std::vector<std::string> environment = {"PLUG_DIR=" + m_folder + "/usb", "LD_PRELOAD=" PLUG_UDEV};
     m_process = fork();
     if (m_process == 0)
-        runService(environment);
+        runService();
     waitFor("the PC/SC service", [this] {
         if (waitpid(m_process, nullptr, WNOHANG) == m_process)
             throw std::runtime_error("the PC/SC service doesn't start");
@@ -104,19 +105,30 @@ void PcscService::start()
     });
 }
 
-/// It ends with its starter.
-void PcscService::runService(const std::vector<std::string>& environment) const
+/// It ends with its starter, and is the group of processes that stop() and freeze() reach.
+void PcscService::runService() const
 {
+    setpgid(0, 0);
     prctl(PR_SET_PDEATHSIG, SIGKILL);
     const std::string run = m_folder + "/run", drivers = m_folder + "/drivers", conf = m_folder + "/conf";
+    const std::string shownRun = run + ":/run", shownDrivers = drivers + ":" + kDriverFolder;
+    const std::string bus = "PLUG_DIR=" + m_folder + "/usb";
     // From version 2 on the service asks polkit about each program, and refuses all when it can't reach polkit.
     const char* const withoutPolkit = PCSCLITE_VERSION_NUMBER[0] >= '2' ? "--disable-polkit" : nullptr;
-    const char* const arguments[] = {kProgram,     "--foreground", "--critical", "--config",
-                                     conf.c_str(), withoutPolkit,  nullptr};
-    const char* const variables[] = {environment[0].c_str(), environment[1].c_str(), nullptr};
-    if (enterOwnNamespace() && mount(run.c_str(), "/run", nullptr, MS_BIND, nullptr) == 0 &&
-        mount(drivers.c_str(), kDriverFolder, nullptr, MS_BIND, nullptr) == 0)
-        execve(kProgram, const_cast<char* const*>(arguments), const_cast<char* const*>(variables));
+    const char* const command[] = {"proot",     "-b",          shownRun.c_str(), "-b",           shownDrivers.c_str(),
+                                   "setpriv",   "--pdeathsig", "KILL",           "env",          "-i",
+                                   bus.c_str(), kPreload,      kProgram,         "--foreground", "--critical",
+                                   "--config",  conf.c_str(),  withoutPolkit,    nullptr};
+    constexpr size_t kProotWords = 5;
+    // proot shows the service its folders where no mounts are allowed, as in an ordinary container.
+    const char* const* start = command;
+    if (enterOwnNamespace()) {
+        if (mount(run.c_str(), "/run", nullptr, MS_BIND, nullptr) != 0 ||
+            mount(drivers.c_str(), kDriverFolder, nullptr, MS_BIND, nullptr) != 0)
+            _exit(1);
+        start = command + kProotWords;
+    }
+    execvp(*start, const_cast<char* const*>(start));
     _exit(1);
 }
 
@@ -124,18 +136,18 @@ void PcscService::stop()
 {
     if (m_process < 0)
         return;
-    kill(m_process, SIGTERM);
+    kill(-m_process, SIGTERM);
     waitpid(m_process, nullptr, 0);
     m_process = -1;
 }
 
 void PcscService::freeze()
 {
-    kill(m_process, SIGSTOP);
+    kill(-m_process, SIGSTOP);
     waitpid(m_process, nullptr, WUNTRACED); // Until then its threads go on.
 }
 
-void PcscService::thaw() { kill(m_process, SIGCONT); }
+void PcscService::thaw() { kill(-m_process, SIGCONT); }
 
 std::string PcscService::fileOf(const std::string& reader, const char* ending) const
 {

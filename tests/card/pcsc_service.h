@@ -45,7 +45,7 @@ public:
 private:
     std::string fileOf(const std::string& reader, const char* ending) const;
     void writeDriverList() const;
-    [[noreturn]] void runService(const std::vector<std::string>& environment) const;
+    [[noreturn]] void runService() const;
 
     const std::vector<std::string> m_readers;
     const std::string m_folder;

@@ -18,7 +18,8 @@ public:
                                     "/cmake_install.cmake >script"
                                     " && DESTDIR=$PWD " CMAKE " -DCMAKE_INSTALL_PREFIX=/usr/local -P script >/dev/null";
         EXPECT_EQ(0, system(install.c_str()));
-        EXPECT_TRUE(enterOwnNamespace());
+        if (!enterOwnNamespace())
+            SkipTest();
         if (testing::Test::HasFailure())
             throw std::runtime_error("not installed");
         for (const char* folder : kFolders)
@@ -31,6 +32,14 @@ public:
     }
 
 private:
+    /// Ends the test, also from a constructor, and without a failure.
+    [[noreturn]] static void SkipTest()
+    {
+        const char* reason = "no mounts are allowed here";
+        [&] { GTEST_SKIP() << reason; }();
+        throw testing::AssertionException({testing::TestPartResult::kSkip, __FILE__, __LINE__, reason});
+    }
+
     static constexpr const char* kFolders[] = {"/usr/local/lib", "/usr/local/etc"};
     CTemporaryFolder m_root;
 };

@@ -45,6 +45,11 @@ skip() {
   exit 77
 }
 
+# For a story that mounts folders of its own, or starts a sandbox inside its own.
+needs_mounts() {
+  unshare --map-root-user --mount true 2>/dev/null || skip "no mounts are allowed here"
+}
+
 # says PATTERN COMMAND...: the command succeeds, and a line of its output fits the extended regular expression.
 says() {
   local output

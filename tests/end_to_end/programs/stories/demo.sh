@@ -1,6 +1,7 @@
 # The demonstration of the README comes to its end in both of its forms, and leaves nothing behind.
 # shellcheck shell=bash disable=SC2154
 
+needs_mounts
 start_screen
 mkdir temporary
 demonstrate() { TMPDIR=$work/temporary "$root/scripts/demo.sh" --build "$build" "$@"; }

@@ -1,6 +1,8 @@
 # GnuTLS: p11tool makes keys, stores certificates and signs, with the module in its own process and behind p11-kit.
 # shellcheck shell=bash disable=SC2154
 
+needs_mounts
+
 for kind in "${key_kinds[@]}"; do
   step "p11tool makes a key ($kind), stores its certificate and signs"
   make_key "$kind" "$kind"

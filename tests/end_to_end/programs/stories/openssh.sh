@@ -1,6 +1,7 @@
 # OpenSSH: the card's keys are listed without a PIN, and log in directly and through the agent.
 # shellcheck shell=bash disable=SC2154
 
+needs_mounts
 kinds=("${key_kinds[@]}")
 [[ " ${kinds[*]} " != *" p256 "* ]] || kinds+=(p384)
 prepare_ssh_server

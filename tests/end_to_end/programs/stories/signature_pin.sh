@@ -2,6 +2,8 @@
 # the module opens its dialog.
 # shellcheck shell=bash disable=SC2154
 
+needs_mounts
+
 sign_with_openssl() { # without a terminal it reads the key's PIN from its input
   setsid --wait openssl dgst -engine pkcs11 -keyform engine -sha256 -sign "$(key_uri seal)" -out letter.sig letter.txt \
     <<<"$1"
