@@ -9,7 +9,7 @@ root=${script%/scripts/*}
 step() { printf '\n== %s\n' "$*"; }
 
 # Shows what a command says only when it fails.
-quietly() { "$@" >output.txt 2>&1 || { cat output.txt >&2 && false; }; }
+quietly() { "$@" >output.txt 2>&1 || { cat output.txt >&2 && echo "This has failed: $*" >&2 && false; }; }
 
 # Runs in the sandbox, in a folder that is removed afterwards.
 demonstrate() {
@@ -73,10 +73,16 @@ if $with_dialog && [ -z "${DISPLAY:-}" ]; then
 fi
 if [ -z "$build" ]; then
   cd "$root"
+  scripts/sandbox.sh --check
   scripts/setup.sh "$packages"
   echo "Building; the first time this takes some minutes..."
   cmake --preset release >/dev/null
-  cmake --build --preset release --target product simreader simcard >/dev/null
+  # Ninja then shows only the messages of what fails.
+  cmake --build --preset release --target product simreader simcard -- --quiet || {
+    echo "The build has failed; the disk has $(df -h --output=avail build | tail -n 1 | tr -d ' ') left." >&2
+    echo "Where memory is short, this builds one file at a time: CMAKE_BUILD_PARALLEL_LEVEL=1 $0" >&2
+    exit 1
+  }
   build=$root/build/release
 fi
 
