@@ -30,7 +30,7 @@ class CardProgram
 {
 public:
     explicit CardProgram(const std::string& socket)
-        : m_orders(popen((SIMCARD " ias --socket '" + socket + "' >/dev/null").c_str(), "w"))
+        : m_orders(popen(("'" SIMCARD "' ias --socket '" + socket + "' >/dev/null").c_str(), "w"))
     {}
     ~CardProgram() { pclose(m_orders); }
 

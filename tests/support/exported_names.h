@@ -11,7 +11,7 @@
 inline std::set<std::string> GetExportedNames(const std::string& module)
 {
     std::set<std::string> names;
-    std::istringstream lines(ReadCommand("nm -D --defined-only " + module));
+    std::istringstream lines(ReadCommand("nm -D --defined-only '" + module + "'"));
     for (std::string address, kind, name; lines >> address >> kind >> name;)
         names.insert(name);
     names.erase("V0.1"); // the version's own name, which only some linkers list

@@ -14,8 +14,8 @@ public:
     {
         // What 'cmake --install' runs, but for its list of installed files, by which a real installation is removed.
         const std::string install = "cd " + m_root.GetPath("") +
-                                    " && sed 's|\"[^\"]*/[$]{CMAKE_INSTALL_MANIFEST}\"|/dev/null|' " BUILD_FOLDER
-                                    "/cmake_install.cmake >script"
+                                    " && sed 's|\"[^\"]*/[$]{CMAKE_INSTALL_MANIFEST}\"|/dev/null|' '" BUILD_FOLDER
+                                    "/cmake_install.cmake' >script"
                                     " && DESTDIR=$PWD " CMAKE " -DCMAKE_INSTALL_PREFIX=/usr/local -P script >/dev/null";
         EXPECT_EQ(0, system(install.c_str()));
         if (!enterOwnNamespace())

@@ -56,8 +56,8 @@ private:
     /// A key of 2048 bits, in a blob that OpenSSL has written.
     void Import(uint8_t index, uint8_t keyNumber)
     {
-        m_openssl.Run("rsa -in " TEST_KEY " -outform MSBLOB -out key.blob");
-        m_openssl.Run("rsa -in " TEST_KEY " -pubout -out public.pem");
+        m_openssl.Run("rsa -in '" TEST_KEY "' -outform MSBLOB -out key.blob");
+        m_openssl.Run("rsa -in '" TEST_KEY "' -pubout -out public.pem");
         const Bytes blob = m_openssl.ReadFile("key.blob");
         ASSERT_EQ(kOk, BKMD_CreateContainer(m_card, MakeKeyParams(index, keyNumber, 2048, true)));
         ASSERT_EQ(kOk, BKMD_OpenSM(m_card, "MK", 0, 0, BK_MD_SM_LEVEL_KEY_IMPORT));

@@ -72,7 +72,7 @@ TEST_F(KeySettings, AreTakenInWholeGroups)
         {signing + mask, true, "left out: TALVO_EID_KEY_MATERIAL, TALVO_EID_ISSUER_MODULUS"},
         {eid, true, "everybody could sign"},
         {"-DTALVO_SIGNING_KEY=$PWD/own.der", true, "not the file of a private RSA key"},
-        {"-DTALVO_SIGNING_KEY=" SOURCE_FOLDER "/tests/support/signing_key.pem -DTALVO_MODULE_KEY=$PWD/own.der", true,
+        {"-DTALVO_SIGNING_KEY='" SOURCE_FOLDER "/tests/support/signing_key.pem' -DTALVO_MODULE_KEY=$PWD/own.der", true,
          "does not belong"},
     };
     for (const auto& row : rows) {
@@ -102,7 +102,7 @@ TEST_F(KeySettings, LeaveCommandsThatTakeOnlyTheFittingKey)
     ASSERT_NE(output.npos, start) << output;
     const std::string commands = output.substr(start);
 
-    EXPECT_THAT(Run("KEY=" SOURCE_FOLDER "/tests/support/signing_key.pem; " + commands),
+    EXPECT_THAT(Run("KEY='" SOURCE_FOLDER "/tests/support/signing_key.pem'; " + commands),
                 HasSubstr("be refused. FAILED"));
     EXPECT_EQ("", m_folder.Read(kSignature));
     EXPECT_EQ("", Run("KEY=own.pem; " + commands));

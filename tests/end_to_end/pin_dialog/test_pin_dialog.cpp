@@ -236,7 +236,7 @@ TEST_F(PinDialog, RefusesWrongArguments)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.arguments);
-        EXPECT_EQ(255, WEXITSTATUS(system((std::string(PIN_PROGRAM " ") + row.arguments).c_str())));
+        EXPECT_EQ(255, WEXITSTATUS(system((std::string("'" PIN_PROGRAM "' ") + row.arguments).c_str())));
         EXPECT_NE(std::string::npos, GetLog().find(row.log)) << GetLog();
         EXPECT_EQ(row.log == std::string("customer : MD"), GetLog().find("Run(") != std::string::npos);
     }

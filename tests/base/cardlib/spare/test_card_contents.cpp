@@ -100,8 +100,8 @@ TEST(RootStore, KeepsTheAttributesInStepWithTheCertificates)
 TEST(PublicKeys, ComeOutAsOpensslWritesThem)
 {
     const COpenssl openssl;
-    openssl.Run("rsa -in " TEST_KEY " -outform MSBLOB -out private");
-    openssl.Run("rsa -in " TEST_KEY " -outform MSBLOB -pubout -out public");
+    openssl.Run("rsa -in '" TEST_KEY "' -outform MSBLOB -out private");
+    openssl.Run("rsa -in '" TEST_KEY "' -outform MSBLOB -pubout -out public");
     const Bytes key = openssl.ReadFile("private");
     CConnectedCard card;
     card.LogIn();
