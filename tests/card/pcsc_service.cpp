@@ -175,16 +175,19 @@ std::string PcscService::plug(const std::string& reader, PinPadMode mode)
 
 void PcscService::insert(CardPlug& card, const std::string& reader)
 {
-    waitFor("the reader's socket", [&] { return card.insert(socketOf(reader)); });
     SCARDCONTEXT context;
     if (SCardEstablishContext(SCARD_SCOPE_SYSTEM, nullptr, nullptr, &context) != SCARD_S_SUCCESS)
         throw std::runtime_error("no PC/SC service");
-    waitFor("a card", [&] {
+    const auto hasCard = [&] {
         SCARD_READERSTATE state{};
         state.szReader = m_names[reader].c_str();
         SCardGetStatusChange(context, 0, &state, 1);
         return (state.dwEventState & SCARD_STATE_PRESENT) != 0;
-    });
+    };
+    card.remove();
+    waitFor("the last card to go", [&] { return !hasCard(); });
+    waitFor("the reader's socket", [&] { return card.insert(socketOf(reader)); });
+    waitFor("a card", hasCard);
     SCardReleaseContext(context);
 }
 
