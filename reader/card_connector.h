@@ -38,6 +38,7 @@ public:
 
 private:
     uint64_t Entry() override;
+    bool MayWaitForCard() const override { return true; }
     long ConnectCard(CPCSCCard& card) const;
     void KeepCard(const CPCSCCard& card);
 

@@ -56,9 +56,12 @@ void CServiceThread::FreeThoseLeftBehind(uint64_t timeout)
     CServiceThread* next = g_leftBehind.exchange(nullptr);
     while (CServiceThread* const thread = next) {
         next = thread->m_nextLeftBehind;
-        thread->Wait(isModuleNeeded ? 0 : timeout);
+        const bool isAwaited = !thread->MayWaitForCard();
+        thread->Wait(isAwaited ? timeout : 0);
         if (thread->IsRunning()) {
             isModuleNeeded = true;
+            if (isAwaited)
+                timeout = 0;
             thread->ListAsLeftBehind();
         } else {
             thread->JoinEnded();

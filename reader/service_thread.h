@@ -34,6 +34,8 @@ public:
 private:
     /// For a thread that waits for work: it has been asked to stop.
     virtual void Wake() {}
+    /// True when another program with the card may keep the thread, too, and for any time.
+    virtual bool MayWaitForCard() const { return false; }
 
     void ListAsLeftBehind();
     /// The last one to release the thread deletes it.

@@ -337,6 +337,9 @@ TEST_F(CardAccess, GivesUpWaitingWhenTheChannelIsClosed)
         EXPECT_TRUE(channel->Close(CHANNEL_CLOSE_FORCE));
         EXPECT_EQ(nullptr, connected.get());
         channel.reset();
+        CChannelPCSC next; // doesn't wait for it, either
+        m_events.RegisterChannel(&next, false);
+        EXPECT_TRUE(next.Open(CHANNEL_SCOPE_USER));
         EXPECT_LT(Clock::now() - start, milliseconds(2000));
 
         other.End();
