@@ -42,7 +42,8 @@ CCardConnectionPCSC::CCardConnectionPCSC(const char* readerName, const CPCSCCard
       m_caller(new CServiceCaller(card.context)), m_context(card.context), m_handle(card.handle), m_share(share),
       m_protocols(protocols), m_cardCounter(GetCardCounter(card.reader))
 {
-    m_caller->Start();
+    if (!m_caller->Start())
+        ReleaseContext(card.context); // or nobody would end the transaction
     if (card.isInTransaction)
         TransactionBegun();
 }
