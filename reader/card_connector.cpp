@@ -42,6 +42,11 @@ long CChannelPCSC::CChannelCardConnector::TakeCard(CPCSCCard& card)
     return m_result;
 }
 
+bool CChannelPCSC::CChannelCardConnector::IsRefused() const
+{
+    return !HasReachedCard() && m_result == SCARD_E_SHARING_VIOLATION;
+}
+
 uint64_t CChannelPCSC::CChannelCardConnector::Entry()
 {
     ForbidCancel();

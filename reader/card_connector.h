@@ -33,8 +33,11 @@ public:
     long TakeCard(CPCSCCard& card);
 
     const CPCSCRequest& GetRequest() const { return m_request; }
-    /// Once there is a result.
-    bool HasReachedCardForEvent() const { return m_forEvent && m_card.handle != 0; }
+    bool IsForEvent() const { return m_forEvent; }
+    // Once there is a result.
+    bool HasReachedCard() const { return m_card.handle != 0; }
+    /// Another program uses the card exclusively.
+    bool IsRefused() const;
 
 private:
     uint64_t Entry() override;

@@ -177,18 +177,18 @@ bool CChannelPCSC::HasLateConnectors()
     return !m_lateConnectors.empty();
 }
 
-std::vector<CServiceThread::Owner<CChannelPCSC::CChannelCardConnector>> CChannelPCSC::TakeReachedCards()
+std::vector<CServiceThread::Owner<CChannelPCSC::CChannelCardConnector>> CChannelPCSC::TakeLateResults()
 {
-    std::vector<CServiceThread::Owner<CChannelCardConnector>> reached;
+    std::vector<CServiceThread::Owner<CChannelCardConnector>> ended;
     std::lock_guard<std::mutex> lock(m_lateConnectorsLock);
     for (auto connector = m_lateConnectors.begin(); connector != m_lateConnectors.end();) {
         if (!(*connector)->WaitForResult(0)) {
             ++connector;
             continue;
         }
-        if ((*connector)->HasReachedCardForEvent())
-            reached.push_back(std::move(*connector));
+        if ((*connector)->IsForEvent())
+            ended.push_back(std::move(*connector));
         connector = m_lateConnectors.erase(connector);
     }
-    return reached;
+    return ended;
 }

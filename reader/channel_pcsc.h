@@ -53,8 +53,8 @@ private:
     long ConnectCard(const CPCSCRequest& request, CPCSCCard& card);
 
     bool HasLateConnectors();
-    /// Those that have got a card for an event handler.
-    std::vector<CServiceThread::Owner<CChannelCardConnector>> TakeReachedCards();
+    /// Those of event handlers that have a result now.
+    std::vector<CServiceThread::Owner<CChannelCardConnector>> TakeLateResults();
     void EndLateConnectors();
 
     const CServiceThread::Owner<CChannelPCSCMonitor> m_monitor;

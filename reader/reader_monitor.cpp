@@ -215,6 +215,8 @@ void CChannelPCSC::CChannelPCSCMonitor::WatchReaders()
             return;
         }
         ReportReachedCards();
+        if (IsStopRequested())
+            break;
         const unsigned long timeout = m_channel.HasLateConnectors() ? kLateCardInterval : kChangeTimeout;
         result = UpdateReaders();
         if (result == SCARD_S_SUCCESS)
@@ -286,12 +288,22 @@ long CChannelPCSC::CChannelPCSCMonitor::WaitForChange(unsigned long timeout)
 
 void CChannelPCSC::CChannelPCSCMonitor::ReportReachedCards()
 {
-    for (auto& connector : m_channel.TakeReachedCards()) {
+    for (auto& connector : m_channel.TakeLateResults()) {
+        if (IsStopRequested())
+            return;
         const std::string name = connector->GetRequest().readerName;
+        const bool hasCard = connector->HasReachedCard();
+        const bool isRefused = connector->IsRefused();
         m_channel.m_reachedCard = std::move(connector);
-        for (const Reader& reader : m_readers)
-            if (reader.name == name && reader.cardReported)
+        for (Reader& reader : m_readers) {
+            if (reader.name != name || !reader.cardReported)
+                continue;
+            if (hasCard)
                 Report(reader, EVT_CHANNEL_CARD_INSERTED);
+            // The service keeps quiet when a program takes a card exclusively that nobody uses, and then at its end.
+            if (isRefused)
+                reader.state |= SCARD_STATE_EXCLUSIVE;
+        }
         m_channel.m_reachedCard.reset(); // It gives the card back, unless the handler has taken it.
     }
 }

@@ -57,6 +57,14 @@ protected:
         return m_channel.Connect(m_reader.c_str(), CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T0 | CHANNEL_PROTOCOL_T1);
     }
 
+    /// Returns when everybody can know of it.
+    void RemoveCard()
+    {
+        m_events.Forget();
+        m_plug.remove();
+        EXPECT_THAT(m_events.Take(1), ElementsAre("removed " + m_reader));
+    }
+
     /// 0 when the card has answered as it should.
     unsigned long Send()
     {
@@ -261,6 +269,35 @@ TEST_F(CardAccess, IsReportedAgainWhenAnEventHandlerCameTooEarly)
     EXPECT_NE(nullptr, detector.connection);
 }
 
+TEST_F(CardAccess, IsReportedAgainAfterAnExclusiveUse)
+{
+    struct : CConnectingHandler
+    {
+        void OnChannelEvent(const CChannelEvent& event) override
+        {
+            if (event.GetEvent() == EVT_CHANNEL_CARD_INSERTED && std::exchange(isFirst, false))
+                other = std::make_unique<COtherProgram>(event.GetReaderName(), SCARD_SHARE_EXCLUSIVE);
+            CConnectingHandler::OnChannelEvent(event);
+        }
+        bool isFirst = true;
+        std::unique_ptr<COtherProgram> other;
+    } detector;
+    m_channel.Disconnect(m_connection.get(), CHANNEL_CARD_LEAVE);
+    RemoveCard();
+    CChannelPCSC channel;
+    detector.RegisterChannel(&channel, false);
+    ASSERT_TRUE(channel.Open(CHANNEL_SCOPE_USER));
+    detector.Forget();
+    m_service.insert(m_plug);
+    EXPECT_THAT(detector.Take(1), ElementsAre("inserted " + m_reader));
+    EXPECT_EQ(nullptr, detector.connection);
+
+    std::this_thread::sleep_for(milliseconds(300)); // Nobody tries to connect any more.
+    detector.other.reset();
+    EXPECT_THAT(detector.Take(1), ElementsAre("inserted " + m_reader));
+    EXPECT_NE(nullptr, detector.connection);
+}
+
 TEST_F(CardAccess, BeginsATransactionThoughTheCardIsResetMeanwhile)
 {
     const struct
@@ -284,7 +321,7 @@ TEST_F(CardAccess, IsKeptForAnEventHandlerThatCameTooEarlyAndForNobodyElse)
 {
     for (const bool isWanted : {true, false}) {
         SCOPED_TRACE(isWanted ? "taken" : "not taken");
-        m_plug.remove();
+        RemoveCard();
         CReadingHandler handler;
         CChannelPCSC channel;
         handler.RegisterChannel(&channel, false);
