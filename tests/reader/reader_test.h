@@ -61,7 +61,14 @@ public:
                   SCardReconnect(m_card, SCARD_SHARE_SHARED, kProtocols, SCARD_RESET_CARD, &m_protocol));
     }
     /// Disconnects; the card has no power then.
-    void SwitchCardOff() { EXPECT_EQ(SCARD_S_SUCCESS, SCardDisconnect(m_card, SCARD_UNPOWER_CARD)); }
+    void SwitchCardOff()
+    {
+        long result;
+        do
+            result = SCardDisconnect(m_card, SCARD_UNPOWER_CARD);
+        while (result == SCARD_E_SHARING_VIOLATION); // Another program began a transaction just before.
+        EXPECT_EQ(SCARD_S_SUCCESS, result);
+    }
     /// As a program does that takes a card without power for one that was reset.
     void ReconnectOnly()
     {
