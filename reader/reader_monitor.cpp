@@ -269,11 +269,11 @@ long CChannelPCSC::CChannelPCSCMonitor::WaitForChange(unsigned long timeout)
     });
     switch (result) {
     case SCARD_S_SUCCESS:
-        for (size_t i = 0; i < m_readers.size(); ++i)
-            if (states[i].dwEventState & SCARD_STATE_CHANGED)
-                UpdateCard(m_readers[i], states[i].dwEventState & ~DWORD{SCARD_STATE_CHANGED});
-        return SCARD_S_SUCCESS;
     case SCARD_E_TIMEOUT:
+        // For the PC/SC library it is no change when a card that was there before the service has been swapped.
+        for (size_t i = 0; i < m_readers.size(); ++i)
+            if (states[i].dwEventState & SCARD_STATE_CHANGED || WasSwapped(m_readers[i].state, states[i].dwEventState))
+                UpdateCard(m_readers[i], states[i].dwEventState & ~DWORD{SCARD_STATE_CHANGED});
         return SCARD_S_SUCCESS;
     case SCARD_E_CANCELLED: // by the end, or by a fork, which more may follow
         m_stop.Wait(kPauseForForks);

@@ -50,7 +50,9 @@ bool update(SCARD_READERSTATE& state)
     const auto found = std::find_if(g_pcsc.readers.begin(), g_pcsc.readers.end(),
                                     [&](const PcscDouble::Reader& reader) { return reader.name == state.szReader; });
     state.dwEventState = found != g_pcsc.readers.end() ? found->state : 0;
-    if (found == g_pcsc.readers.end() || state.dwEventState == state.dwCurrentState)
+    // The real library, too, doesn't compare the counter with 0.
+    const DWORD ignored = state.dwCurrentState >> 16 == 0 ? 0xFFFF0000 : 0;
+    if (found == g_pcsc.readers.end() || ((state.dwEventState ^ state.dwCurrentState) & ~ignored) == 0)
         return false;
     state.dwEventState |= SCARD_STATE_CHANGED;
     return true;

@@ -75,6 +75,15 @@ TEST_F(ScriptedService, ReportsACardOnlyWhenItCanBeUsed)
     }
 }
 
+TEST_F(ScriptedService, ReportsTheSwapOfACardThatWasThereBeforeTheService)
+{
+    g_pcsc.setReaders({{"A", SCARD_STATE_PRESENT}});
+    ASSERT_TRUE(m_channel.Open(CHANNEL_SCOPE_USER));
+    EXPECT_THAT(m_events.Take(3), ElementsAre("found A", "connected A", "inserted A"));
+    g_pcsc.setReaders({{"A", 0x20000 | SCARD_STATE_PRESENT}});
+    EXPECT_THAT(m_events.Take(2), ElementsAre("removed A", "inserted A"));
+}
+
 TEST_F(ScriptedService, StartsAgainAfterAFailure)
 {
     OpenWithCard();
