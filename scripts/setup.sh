@@ -16,5 +16,5 @@ done
 as_root=(env DEBIAN_FRONTEND=noninteractive)
 [ "$(id -u)" = 0 ] || as_root=(sudo "${as_root[@]}")
 echo "Installing: ${missing[*]}"
-"${as_root[@]}" apt-get update -q
-"${as_root[@]}" apt-get install -y -q --no-install-recommends "${missing[@]}"
+install='apt-get update -q && apt-get install -y -q --no-install-recommends "$@"'
+"$(dirname "$0")/fetch.sh" "${as_root[@]}" sh -c "$install" sh "${missing[@]}"
