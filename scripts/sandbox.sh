@@ -14,7 +14,11 @@ if [ "$(id -u)" != 0 ]; then
 fi
 may_mount() { unshare --mount "${as_user[@]}" true 2>/dev/null; }
 # Asked by the number of the system call, because perl is on every Debian.
-may_trace() { perl -e 'exit(syscall(101, 0, 0, 0, 0) != 0)'; }
+may_trace() {
+  local ptrace=117
+  [ "$(uname -m)" != x86_64 ] || ptrace=101
+  perl -e 'exit(syscall(shift() + 0, 0, 0, 0, 0) != 0)' "$ptrace"
+}
 
 if [ "$1" = --check ]; then
   may_mount || may_trace || {
