@@ -2,6 +2,7 @@
 #include "tests/reader/after_connect.h"
 #include "tests/reader/reader_test.h"
 
+#include <filesystem>
 #include <future>
 #include <sys/wait.h>
 
@@ -37,6 +38,11 @@ struct CReadingHandler : CEventRecorder
     std::unique_ptr<CCardConnection> connection;
     std::atomic<bool> wantsCard{true};
 };
+
+size_t CountThreads()
+{
+    return std::distance(std::filesystem::directory_iterator("/proc/self/task"), std::filesystem::directory_iterator());
+}
 
 class CardAccess : public testing::Test
 {
@@ -356,11 +362,11 @@ TEST_F(CardAccess, GivesUpWaitingWhenTheChannelIsClosed)
     {
         const char* what;
         std::function<void()> before, afterConnect;
-        // A thread that was given up in SCardConnect may come back in a later row, so it is in the last one.
     } rows[] = {{"for the transaction", [] {}, [&] { other.Begin(); }},
                 {"for the connection", [&] { other.Begin(); }, nullptr}};
     for (const auto& row : rows) {
         SCOPED_TRACE(row.what);
+        const size_t threadCount = CountThreads();
         auto channel = std::make_unique<CChannelPCSC>();
         m_events.RegisterChannel(channel.get(), false);
         ASSERT_TRUE(channel->Open(CHANNEL_SCOPE_USER));
@@ -375,15 +381,18 @@ TEST_F(CardAccess, GivesUpWaitingWhenTheChannelIsClosed)
         EXPECT_TRUE(channel->Close(CHANNEL_CLOSE_FORCE));
         EXPECT_EQ(nullptr, connected.get());
         channel.reset();
-        CChannelPCSC next; // doesn't wait for it, either
-        m_events.RegisterChannel(&next, false);
-        EXPECT_TRUE(next.Open(CHANNEL_SCOPE_USER));
+        channel = std::make_unique<CChannelPCSC>(); // doesn't wait for it, either
+        m_events.RegisterChannel(channel.get(), false);
+        EXPECT_TRUE(channel->Open(CHANNEL_SCOPE_USER));
         EXPECT_LT(Clock::now() - start, milliseconds(2000));
 
         other.End();
         m_connection = Connect();
         ASSERT_NE(nullptr, m_connection);
         EXPECT_EQ(0, Send());
+        channel.reset();
+        while (CountThreads() > threadCount) // The thread that was given up ends now, too.
+            std::this_thread::sleep_for(milliseconds(1));
     }
 }
 
