@@ -28,15 +28,25 @@ function(talvo_put_settings sample)
   endif()
 endfunction()
 
-# The proxy hashes each card module at every start of a program, and a module does so with its PIN program. Debugging
-# information would make them ten times as large; it stays in the build folder.
-function(talvo_drop_debug_information)
-  foreach(name ${ARGN})
-    set(file "$ENV{DESTDIR}${talvo_modules}/${name}")
-    if(NOT IS_SYMLINK "${file}")
-      execute_process(COMMAND [[@CMAKE_STRIP@]] --strip-debug "${file}" COMMAND_ERROR_IS_FATAL ANY)
+# Installs a built file under the name; the type is FILE or PROGRAM. A program that loads the file while it is being written
+# would crash. So it is written beside its place, and a rename puts it there.
+function(talvo_put_binary type built name)
+  set(file "${talvo_modules}/${name}")
+  set(new "$ENV{DESTDIR}${file}.new")
+  set(installed ${CMAKE_INSTALL_MANIFEST_FILES} "${file}")
+  message(STATUS "Installing: $ENV{DESTDIR}${file}")
+  file(INSTALL DESTINATION "${talvo_modules}" TYPE ${type} MESSAGE_NEVER RENAME "${name}.new" FILES "${built}")
+  # The proxy hashes each card module at every start of a program, and a module does so with its PIN program. Debugging
+  # information would make them ten times as large; it stays in the build folder.
+  if(NOT IS_SYMLINK "${new}")
+    execute_process(COMMAND [[@CMAKE_STRIP@]] --strip-debug "${new}" RESULT_VARIABLE failure)
+    if(failure)
+      file(REMOVE "${new}")
+      message(FATAL_ERROR "The debugging information of ${built} can't be left out: ${failure}")
     endif()
-  endforeach()
+  endif()
+  file(RENAME "${new}" "$ENV{DESTDIR}${file}")
+  set(CMAKE_INSTALL_MANIFEST_FILES "${installed}" PARENT_SCOPE)
 endfunction()
 
 # Signs the files as they were installed, because installing may strip them. Without the private key it notes the

@@ -7,6 +7,9 @@
 #include "tests/support/read_command.h"
 #include "token/pins/pin_program.h"
 
+#include <future>
+#include <set>
+
 namespace {
 
 /// The sample settings choose the program beside the module, and its signature is good.
@@ -49,6 +52,25 @@ TEST(Installation, LeavesOutTheDebuggingInformationThatTheProxyWouldHashAtEveryS
         EXPECT_NE(std::string::npos, sections.find(".symtab")) << module;
         EXPECT_EQ(std::string::npos, sections.find(".debug_info")) << module;
     }
+}
+
+TEST(Installation, HasAWholeModuleForProgramsThatStartWhileItIsInstalledAgain)
+{
+    const CTemporaryFolder root;
+    const std::string install = "DESTDIR=" + root.GetPath("") +
+                                " " CMAKE " -DCMAKE_INSTALL_PREFIX=/usr/local -P '" BUILD_FOLDER
+                                "/proxy/entry/cmake_install.cmake'";
+    ReadCommand(install);
+    const std::string module = root.GetPath("usr/local/lib/libtalvoproxyp11.so");
+    const std::set<uintmax_t> wholeSize{std::filesystem::file_size(module)};
+
+    auto secondInstallation = std::async(std::launch::async, [&] { return ReadCommand(install); });
+    std::set<uintmax_t> sizes;
+    while (secondInstallation.wait_for(std::chrono::seconds(0)) != std::future_status::ready) {
+        std::error_code whenThereIsNone;
+        sizes.insert(std::filesystem::file_size(module, whenThereIsNone));
+    }
+    EXPECT_EQ(wholeSize, sizes);
 }
 
 TEST(Installation, CanBeReadByEverybodyWhateverTheUmaskIs)
