@@ -22,7 +22,8 @@ Puts a simulated IAS card or eiD card into a virtual reader of the PC/SC service
 
 Try it, in the folder of this program:
   apt install pcscd vsmartcard-vpcd
-  pcscd                       # the PC/SC service, when it isn't running
+  pcscd                       # the PC/SC service, when it isn't running; in a container with Debian 13
+                              # it needs --disable-polkit
   ./simcard ias --state demo.card
 The card now lies in the reader 'Virtual PCD 00 00'. It is empty; its user PIN is 1234, its administrator PIN 12345678.
 Everybody knows its keys: use it for tests only. For readers of your own, with keypads if you like: ./simreader --help
