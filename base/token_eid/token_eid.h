@@ -22,7 +22,6 @@ public:
 
     // --- life (token_eid.cpp)
 
-    /// Probes the card over a connection of its own, and keeps nothing.
     bool IsKnown() override;
     /// Opens the card and reads the settings; the objects are read by the first session. A failure finalises.
     void Initialize() override;

@@ -50,7 +50,8 @@ public:
 
     // --- life
 
-    /// Whether the slot's card is one for this class.
+    /// Whether the slot's card is one for this class. After a yes the token may keep other programs off the card until
+    /// Initialize or Finalize has ended, so call one of them at once.
     virtual bool IsKnown();
     /// Makes the token ready for use, after IsKnown has said yes.
     virtual void Initialize();

@@ -1,4 +1,5 @@
-/// Keeps the card's transaction alive while the holder takes their time over a PIN.
+/// Asks about the card while its holder takes their time over a PIN, so that the transaction doesn't look idle. PC/SC
+/// Lite ends no idle transaction, and answers without the card.
 #pragma once
 
 #include "common/threads/thread.h"
