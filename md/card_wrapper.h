@@ -190,6 +190,8 @@ public:
     [[nodiscard]] bool ReadFile(const char* directory, const char* file, CBuffer* content);
     /// The first `length` bytes. A shorter file fails with kScardUnexpected.
     [[nodiscard]] bool ReadFile(const char* directory, const char* file, void* bytes, uint64_t length);
+    /// Whether the card gives the content without a PIN, too. "No" is false with kScardSecurityViolation.
+    [[nodiscard]] bool IsPublicFile(const char* directory, const char* file);
     /// The bytes as they stand on the card, to tell a damaged file from a failed command.
     [[nodiscard]] bool ReadStoredFile(const char* directory, const char* file, CBuffer* stored);
     /// Replaces the content of an existing file, whatever its size was. Fails with kScardWriteTooMany, and leaves the

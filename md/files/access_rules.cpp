@@ -134,6 +134,14 @@ bool MayWriteAndDelete(c_ias_card& card, const c_ias_fcp& fcp)
            IsFulfilled(card, c_ias_amb::find_condition(kRuleDelete, rules, length));
 }
 
+bool MayEveryoneRead(const c_ias_fcp& fcp)
+{
+    const uint8_t* rules = nullptr;
+    uint64_t length = 0;
+    return fcp.get_bytes(kFcpAccessRules, &rules, &length) &&
+           IsAlways(c_ias_amb::find_condition(kRuleRead, rules, length));
+}
+
 void RequireFileCreator(c_ias_applet& applet, unsigned long access)
 {
     const file_access* row = FindFileAccess(access);

@@ -12,6 +12,8 @@ bool IsKnownFileAccess(unsigned long access);
 /// Whether those who are authenticated now may write and delete a file of these parameters. False also for rules that
 /// don't tell.
 [[nodiscard]] bool MayWriteAndDelete(c_ias_card& card, const c_ias_fcp& fcp);
+/// Whether a file of these parameters can be read without a PIN. False also for rules that don't tell.
+[[nodiscard]] bool MayEveryoneRead(const c_ias_fcp& fcp);
 
 // These throw c_ias_exception.
 

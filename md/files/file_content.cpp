@@ -221,6 +221,19 @@ bool CMDWrapper::ReadFile(const char* directory, const char* file, void* bytes, 
     });
 }
 
+bool CMDWrapper::IsPublicFile(const char* directory, const char* file)
+{
+    LogEnter("CMDWrapper::IsPublicFile(%s,%s)\n", OrNull(directory), OrNull(file));
+    md_file_path path;
+    const auto checkArguments = [&] { path = md_file_path::OfFile(directory, file); };
+    return Run(__func__, checkArguments, [&] {
+        const CMDFileSystem files = OpenFileSystem();
+        c_ias_fcp fcp;
+        files.SelectFile(files.RequireFile(path), fcp);
+        require_ias(MayEveryoneRead(fcp), kScardSecurityViolation);
+    });
+}
+
 bool CMDWrapper::CreateFile(const char* directory, const char* file, CByteRun content, unsigned long access)
 {
     LogEnter("CMDWrapper::CreateFile(%s,%s,0x%.8lx,0x%.8lx)\n", OrNull(directory), OrNull(file), content.size, access);

@@ -95,17 +95,18 @@ std::unique_ptr<CP11Object> CopyForDataFile(const CP11Object& object, CByteRun n
     return copy;
 }
 
-bool DecodeDataFile(CByteRun content, CP11Object& object)
+bool DecodeDataFile(CByteRun content, CP11Object& object, const std::function<bool()>& needsLogin)
 {
     try {
         Require(content.size > 0, CKR_DATA_INVALID);
         const asn_node_ptr element = CP11Object::ParseEncoded(content.data, content.size);
-        CP11DataObject().Decode(element.get()); // a trial, because a failure leaves half of the attributes behind
+        CP11DataObject trial; // because a failure leaves half of the attributes behind
+        trial.Decode(element.get());
+        const bool isPrivate = trial.GetBool(CKA_PRIVATE) || (object.GetBool(CKA_PRIVATE) && needsLogin());
         const std::unique_ptr<CP11Object> before = CloneObject(object);
         object.Decode(element.get());
         CopyValue(*before, object, CKA_USER_ID);
-        if (before->GetBool(CKA_PRIVATE))
-            object.SetBool(CKA_PRIVATE, CK_TRUE);
+        object.SetBool(CKA_PRIVATE, isPrivate);
     } catch (const CP11Exception&) {
         return false;
     }

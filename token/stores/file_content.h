@@ -6,6 +6,7 @@
 #include "common/bytes/secure_bytes.h"
 #include "token/containers/key_container.h"
 
+#include <functional>
 #include <string>
 
 /// The content of a file that holds this element.
@@ -32,8 +33,8 @@ void ForgetContent(CP11Object& object);
 /// The token's own copy of a new object, for the file of this name.
 [[nodiscard]] std::unique_ptr<CP11Object> CopyForDataFile(const CP11Object& object, CByteRun name);
 
-/// False, and the object as it was, when the file holds no data object. The object keeps its file's name, and stays
-/// private if it is, whatever the content says.
-[[nodiscard]] bool DecodeDataFile(CByteRun content, CP11Object& object);
+/// False, and the object as it was, when the file holds no data object. The object keeps its file's name. One that was
+/// private is so still when the content says it, or when the card gives the file only after a login.
+[[nodiscard]] bool DecodeDataFile(CByteRun content, CP11Object& object, const std::function<bool()>& needsLogin);
 /// CKR_DEVICE_MEMORY when the content is larger than the card's free memory.
 [[nodiscard]] CSecureBytes EncodeDataFile(const CP11Object& object, CK_ULONG freeMemory);

@@ -15,10 +15,12 @@ constexpr const char* kReadFailed = "ReadFile (%s) function call failed.\n";
 constexpr const char* kInvalidData = "File (%s) invalid data.\n";
 
 /// False, and the object as it was, when the file holds no data object.
-bool Decode(const CBuffer& content, const std::string& name, CP11Object& object, CKnownContent& known)
+bool Decode(CMDWrapper& wrapper, const CBuffer& content, const std::string& name, CP11Object& object,
+            CKnownContent& known)
 {
     known.Learn({content.GetData(), content.GetLength()});
-    const bool isDecoded = DecodeDataFile({content.GetData(), content.GetLength()}, object);
+    const bool isDecoded = DecodeDataFile({content.GetData(), content.GetLength()}, object,
+                                          [&] { return !wrapper.IsPublicFile(kP11Directory, name.c_str()); });
     if (!isDecoded)
         LogPrint(LOG_ERROR, kInvalidData, name.c_str());
     return isDecoded;
@@ -28,9 +30,10 @@ bool Decode(const CBuffer& content, const std::string& name, CP11Object& object,
 void ReadContent(const CCardAccess& card, CP11Object& object, CKnownContent& known)
 {
     const std::string name = GetDataFileName(object);
+    CMDWrapper wrapper = card.MakeWrapper();
     CBuffer content;
-    if (card.MakeWrapper().ReadFile(kP11Directory, name.c_str(), &content))
-        Decode(content, name, object, known);
+    if (wrapper.ReadFile(kP11Directory, name.c_str(), &content))
+        Decode(wrapper, content, name, object, known);
     else
         LogPrint(LOG_ERROR, kReadFailed, name.c_str());
 }
@@ -64,7 +67,7 @@ bool CDataObjects::loadDataObject(const std::string& name, CP11Object& object)
     CMDWrapper wrapper = m_card.MakeWrapper();
     CBuffer content;
     if (wrapper.ReadFile(kP11Directory, name.c_str(), &content))
-        return Decode(content, name, object, m_knownFiles[name]);
+        return Decode(wrapper, content, name, object, m_knownFiles[name]);
     if (wrapper.GetLastError() != kScardSecurityViolation) {
         LogPrint(LOG_ERROR, kReadFailed, name.c_str());
         if (IsAbandoned(wrapper, name))

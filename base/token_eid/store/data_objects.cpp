@@ -72,7 +72,12 @@ EFileState CDataObjects::readContent(CP11Object& object)
     m_knownFiles[name].Learn(ToRun(content));
     if (IsUnfinished(state, content))
         m_numbers.MarkFree(*ParseDataFileName(name));
-    if (state == EFileState::Read && !DecodeDataFile(ToRun(content), object))
+    const auto needsLogin = [&] {
+        BKMD_FILE_INFO info;
+        return BKMD_ReadFileInfo(m_card.GetContext(), BK_MD_DIR_VENDOR, name.c_str(), info) != 0 ||
+               info.access != BK_MD_ACCESS_PUBLIC;
+    };
+    if (state == EFileState::Read && !DecodeDataFile(ToRun(content), object, needsLogin))
         state = EFileState::Damaged;
     if (state == EFileState::Damaged) // without a dump: it may be private
         LogPrint(LOG_ERROR, "File (%s) invalid data (%p,0x%.8zx).\n", name.c_str(),

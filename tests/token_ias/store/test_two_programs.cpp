@@ -15,6 +15,12 @@ TEST(TwoPrograms, GiveTheNumbersOfDataObjectsBack)
     expectDataNumbersReturn(module);
 }
 
+TEST(TwoPrograms, KeepPublicDataPublic)
+{
+    TestModule module;
+    expectPublicDataStaysPublic(module);
+}
+
 TEST(OneProgram, CanRepeatAChangeThatFailedAnywhere) { expectFailedChangesCanBeRepeated<TestModule>(ModuleSetup()); }
 
 TEST(OneProgram, IsNeverTakenForAnother) { expectOwnChangesStayOwn(TestModule().openAsUser()); }

@@ -15,6 +15,12 @@ TEST(EidTwoPrograms, GiveTheNumbersOfDataObjectsBack)
     expectDataNumbersReturn(module);
 }
 
+TEST(EidTwoPrograms, KeepPublicDataPublic)
+{
+    EidModule module(withoutSessionPins());
+    expectPublicDataStaysPublic(module);
+}
+
 TEST(EidOneProgram, CanRepeatAChangeThatFailedAnywhere) { expectFailedChangesCanBeRepeated<EidModule>(EidSetup()); }
 
 TEST(EidOneProgram, IsNeverTakenForAnother) { expectOwnChangesStayOwn(EidModule().openAsUser()); }
