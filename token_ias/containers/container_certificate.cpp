@@ -8,6 +8,8 @@
 #include "token_ias/card/card_files.h"
 #include "token_ias/containers/containers.h"
 
+#include <cstring>
+
 namespace {
 
 void NameFile(const CKeyContainer& container, bool exchange, card_file_name& name)
@@ -24,15 +26,15 @@ bool IsListedButGone(CMDWrapper& wrapper, const char* name)
            wrapper.GetLastError() == kScardFileNotFound;
 }
 
-/// Under both names, because other programs may have used that for the other kind of key. Tells whether there was one;
-/// nothing when one stays.
-std::optional<bool> DeleteFile(CMDWrapper& wrapper, const CKeyContainer& container)
+/// Under both names, because other programs may have used that for the other kind of key, but for the name that is to
+/// be kept. Tells whether there was one; nothing when one stays.
+std::optional<bool> DeleteFile(CMDWrapper& wrapper, const CKeyContainer& container, const char* kept = "")
 {
     bool isDeleted = false;
     for (const bool exchange : {true, false}) {
         card_file_name name;
         NameFile(container, exchange, name);
-        if (!wrapper.ExistFile(kMscpDirectory, name))
+        if (strcmp(name, kept) == 0 || !wrapper.ExistFile(kMscpDirectory, name))
             continue;
         if (!wrapper.DeleteFile(kMscpDirectory, name) && !IsListedButGone(wrapper, name))
             return std::nullopt;
@@ -47,15 +49,22 @@ void RequireDeleted(CMDWrapper& wrapper, CKeyContainer& container)
         {nullptr, 0}, [&] { Require(DeleteFile(wrapper, container).has_value(), CKR_DEVICE_ERROR); });
 }
 
-void WriteFile(CMDWrapper& wrapper, const CKeyContainer& container, const CP11Object& certificate)
+/// A public file keeps its old content until the new one is complete. Any other is made anew, because the new one is
+/// for everybody.
+void WriteFile(CMDWrapper& wrapper, CKeyContainer& container)
 {
-    if (DeleteFile(wrapper, container).value_or(false))
-        LogPrint(LOG_INFO, "File%s existed.\n", "");
     card_file_name name;
     NameFile(container, IsExchangeType(container.GetType()), name);
-    const write_result result =
-        CreateCardFile(wrapper, kMscpDirectory, name, GetRun(certificate, CKA_VALUE), MD_FILE_EVERYONE_READ_USER_WRITE);
-    Require(result.failed == write_result::None, CKR_DEVICE_ERROR);
+    const CByteRun value = GetRun(*container.GetCertificate(), CKA_VALUE);
+    const bool isKept = wrapper.ExistFile(kMscpDirectory, name) && wrapper.IsPublicFile(kMscpDirectory, name);
+    container.GetKnownCertificate().Replace(value, [&] {
+        if (!isKept && DeleteFile(wrapper, container).value_or(false))
+            LogPrint(LOG_INFO, "File%s existed.\n", "");
+        const auto write = isKept ? RewriteCardFile : CreateCardFile;
+        const write_result result = write(wrapper, kMscpDirectory, name, value, MD_FILE_EVERYONE_READ_USER_WRITE);
+        Require(result.failed == write_result::None && DeleteFile(wrapper, container, name).has_value(),
+                CKR_DEVICE_ERROR);
+    });
 }
 
 /// False when the map has no valid record with this index, or is not there at all.
@@ -71,7 +80,7 @@ bool ReadMapWithRecord(CMDWrapper& wrapper, uint8_t index, CBuffer& file)
 
 } // namespace
 
-void CContainers::markAsDefault(CKeyContainer& container)
+CBuffer CContainers::markAsDefault(CKeyContainer& container)
 {
     const uint8_t index = container.GetIndex();
     LogPrint(LOG_INFO, "Setting default container %i.\n", index);
@@ -81,30 +90,39 @@ void CContainers::markAsDefault(CKeyContainer& container)
         restoreMapRecord(container);
         Require(ReadMapWithRecord(wrapper, index, file), CKR_DEVICE_ERROR);
     }
+    CBuffer before(file.GetData(), file.GetLength(), true);
     Require(CMapRecordWrapper(file.GetData(), file.GetLength()).ModifyByIndex(index, nullptr, CMAP_SET_DEFAULT) &&
                 wrapper.WriteFile(kMscpDirectory, kContainerMapFile, file.GetData(), file.GetLength()),
             CKR_DEVICE_ERROR);
+    return before;
 }
 
-void CContainers::writeContainerCertificate(CKeyContainer& container, std::unique_ptr<CP11Certificate> certificate,
-                                            bool makeDefault)
+std::unique_ptr<CP11Certificate> CContainers::writeContainerCertificate(CKeyContainer& container,
+                                                                        std::unique_ptr<CP11Certificate> certificate,
+                                                                        bool makeDefault)
 {
     Require(m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
     CMDWrapper wrapper = m_card.MakeWrapper();
-    container.GetKnownCertificate().Replace(GetRun(*certificate, CKA_VALUE),
-                                            [&] { WriteFile(wrapper, container, *certificate); });
-    container.ReplaceCertificate(std::move(certificate));
-    RunReported(
-        [&] {
-            writeContainerExtData(container);
-            if (makeDefault)
-                markAsDefault(container);
-        },
-        [&](CK_RV) {
-            container.ReplaceCertificate(nullptr);
-            (void)m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES);
-            GetFailureOf([&] { RequireDeleted(wrapper, container); });
-        });
+    std::unique_ptr<CP11Certificate> old = container.ReplaceCertificate(std::move(certificate));
+    CBuffer map; // as it was
+    bool mayHaveLostOld = false;
+    const auto write = [&] {
+        // The old certificate's file is changed last: the issuer may keep the others for the PUK.
+        writeContainerExtData(container);
+        if (makeDefault)
+            map = markAsDefault(container);
+        mayHaveLostOld = old != nullptr;
+        WriteFile(wrapper, container);
+    };
+    RunReported(write, [&](CK_RV) {
+        container.ReplaceCertificate(std::move(old));
+        if (mayHaveLostOld)
+            GetFailureOf([&] { WriteFile(wrapper, container); });
+        if (map.GetLength() > 0)
+            (void)wrapper.WriteFile(kMscpDirectory, kContainerMapFile, map.GetData(), map.GetLength());
+        GetFailureOf([&] { writeContainerExtData(container); });
+    });
+    return old;
 }
 
 std::unique_ptr<CP11Certificate> CContainers::deleteContainerCertificate(CKeyContainer& container)

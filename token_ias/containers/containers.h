@@ -5,6 +5,7 @@
 #include "token/containers/container_list.h"
 #include "token_ias/containers/container_types.h"
 
+class CBuffer;
 class CCardAccess;
 
 /// Failures are thrown as CP11Exception. Whoever calls an operation that changes the card holds the card, and has
@@ -57,9 +58,10 @@ public:
 
     /// Writes the members' attributes into the container's file. Does nothing for a container in memory.
     void writeContainerExtData(CKeyContainer& container);
-    /// Writes the certificate of a container that has none, whose member it becomes. After a failure it still has none.
-    void writeContainerCertificate(CKeyContainer& container, std::unique_ptr<CP11Certificate> certificate,
-                                   bool makeDefault);
+    /// Writes the certificate, which becomes a member, and hands back the one that it replaces, which is still in the
+    /// token's object list. After a failure the container has that one again.
+    [[nodiscard]] std::unique_ptr<CP11Certificate>
+    writeContainerCertificate(CKeyContainer& container, std::unique_ptr<CP11Certificate> certificate, bool makeDefault);
     /// Deletes the certificate's file and hands its object back, which is still in the token's object list.
     [[nodiscard]] std::unique_ptr<CP11Certificate> deleteContainerCertificate(CKeyContainer& container);
 
@@ -77,7 +79,8 @@ private:
     void readMemberAttributes(CKeyContainer& container, bool needsSignaturePin);
     /// What could not be read before the login, or because the card has failed. Usually nothing remains.
     void readRemainingFiles(CKeyContainer& container);
-    void markAsDefault(CKeyContainer& container);
+    /// Returns the container map as it was.
+    CBuffer markAsDefault(CKeyContainer& container);
     /// Enters the container in the container map again, under a new name if it has lost its own.
     void restoreMapRecord(CKeyContainer& container);
 

@@ -7,14 +7,14 @@
 #include "token_ias/ias_dialect.h"
 #include "token_ias/store/object_store.h"
 
-void CObjectStore::destroyTokenObject(CP11Object& object, EEmptyContainer empty)
+void CObjectStore::destroyTokenObject(CP11Object& object)
 {
     const auto work = [&] {
         const CK_OBJECT_CLASS objectClass = object.GetULong(CKA_CLASS);
         if (CCertStore* store = findCertStore(object))
             m_token.RemoveObject(store->removeMsCertStore(object).get());
         else if (objectClass == CKO_CERTIFICATE || objectClass == CKO_PUBLIC_KEY || objectClass == CKO_PRIVATE_KEY)
-            destroyContainerMember(object, empty);
+            destroyContainerMember(object);
         else if (objectClass == CKO_DATA)
             m_dataObjects.destroyDataObject(object);
         m_card.MakeWrapper().ReloadCardInfo();
@@ -22,7 +22,7 @@ void CObjectStore::destroyTokenObject(CP11Object& object, EEmptyContainer empty)
     CMethodFrame(kIasDialect, __func__, &object).Run(work, LOG_LEAVE);
 }
 
-void CObjectStore::destroyContainerMember(CP11Object& object, EEmptyContainer empty)
+void CObjectStore::destroyContainerMember(CP11Object& object)
 {
     const CK_OBJECT_CLASS objectClass = object.GetULong(CKA_CLASS);
     CKeyContainer* container = m_containers.findContainer(object.GetHandle(), ELookup::Silent);
@@ -40,7 +40,7 @@ void CObjectStore::destroyContainerMember(CP11Object& object, EEmptyContainer em
     if (objectClass == CKO_CERTIFICATE) {
         const CK_ULONG visibleCount =
             container->GetVisibleCount() + (paired != nullptr ? paired->GetVisibleCount() : 0);
-        if (empty == EEmptyContainer::Remove && visibleCount == 1) // it goes with its container, after the key
+        if (visibleCount == 1) // it goes with its container, after the key
             return destroyContainers(*container, paired);
         m_token.RemoveObject(m_containers.deleteContainerCertificate(*container).get());
         return;
@@ -49,7 +49,7 @@ void CObjectStore::destroyContainerMember(CP11Object& object, EEmptyContainer em
     if (objectClass == CKO_PRIVATE_KEY)
         m_containers.detachPublicKey(*container);
 
-    if (empty == EEmptyContainer::Remove && !HasVisibleMember(*container, paired))
+    if (!HasVisibleMember(*container, paired))
         destroyContainers(*container, paired);
 }
 

@@ -96,9 +96,8 @@ void CObjectStore::Store(CP11Object& object, const char* containerName, EStoreRe
 {
     changeCard(true, [&] {
         if (reason == EStoreReason::Create && object.GetULong(CKA_CLASS) == CKO_CERTIFICATE)
-            replaceCertificate(object, handle, containerName);
-        else
-            pushTokenObject(object, handle, containerName);
+            ensureCertificateIsNull(object, containerName);
+        pushTokenObject(object, handle, containerName, reason);
         m_card.updateTokenMemoryInfo();
         updateObjects(true);
     });
@@ -140,7 +139,8 @@ void CObjectStore::GeneratePair(CP11Object& publicKey, CP11Object& privateKey, b
     });
 }
 
-void CObjectStore::pushTokenObject(const CP11Object& object, CK_OBJECT_HANDLE* handle, const char* containerName)
+void CObjectStore::pushTokenObject(const CP11Object& object, CK_OBJECT_HANDLE* handle, const char* containerName,
+                                   EStoreReason reason)
 {
     CMethodFrame(kIasDialect, __func__, &object, handle, containerName).FailsWith(kDashFailure).Run([&] {
         CKeyWriter keys(m_token, m_card, m_filler, m_containers);
@@ -149,7 +149,7 @@ void CObjectStore::pushTokenObject(const CP11Object& object, CK_OBJECT_HANDLE* h
         case CKO_DATA:
             return m_dataObjects.pushTokenDataObject(object, handle, containerName);
         case CKO_CERTIFICATE:
-            return pushTokenCertificate(object, handle, containerName);
+            return pushTokenCertificate(object, handle, containerName, reason);
         case CKO_PUBLIC_KEY:
             return keys.pushTokenPublicKey(object, handle, containerName);
         case CKO_PRIVATE_KEY:

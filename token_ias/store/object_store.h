@@ -53,19 +53,6 @@ public:
     const CContainers& GetContainers() const { return m_containers; }
 
 private:
-    /// What becomes of a container when its last visible member is destroyed.
-    enum class EEmptyContainer
-    {
-        Remove,
-        Keep, // another certificate is about to come
-    };
-
-    struct replaced_certificate
-    {
-        CKeyContainer* container = nullptr;
-        std::unique_ptr<CP11Certificate> copy; // null when nothing was replaced
-    };
-
     /// Runs a change of the card's objects while the card is held and, if the change needs that, authenticated.
     template <typename Change>
     void changeCard(bool authenticate, const Change& change);
@@ -78,20 +65,18 @@ private:
     /// The store that has this object; null when none does.
     CCertStore* findCertStore(const CP11Object& object);
 
-    void pushTokenObject(const CP11Object& object, CK_OBJECT_HANDLE* handle, const char* containerName);
-    void pushTokenCertificate(const CP11Object& certificate, CK_OBJECT_HANDLE* handle, const char* containerName);
+    void pushTokenObject(const CP11Object& object, CK_OBJECT_HANDLE* handle, const char* containerName,
+                         EStoreReason reason);
+    /// A new one takes the place of that which its container has. After a failure that is still there.
+    void pushTokenCertificate(const CP11Object& certificate, CK_OBJECT_HANDLE* handle, const char* containerName,
+                              EStoreReason reason);
     /// The store for a certificate whose key is not on the card; CKR_DEVICE_ERROR when none takes it.
     CCertStore& chooseCertStore(const CP11Object& certificate, asn_x509_kind kind);
-    /// Stores the certificate in the place of the one that its container has, which comes back after a failure.
-    void replaceCertificate(const CP11Object& certificate, CK_OBJECT_HANDLE* handle, const char* containerName);
-    /// Destroys the certificate that this one replaces; `replaced` tells of it from then on, also after a failure.
-    void ensureCertificateIsNull(const CP11Object& certificate, const char* containerName,
-                                 replaced_certificate& replaced);
-    /// Never fails.
-    void restoreCertificate(replaced_certificate& replaced);
+    /// CKR_DEVICE_MEMORY when the card has no room to replace a certificate by this one.
+    void ensureCertificateIsNull(const CP11Object& certificate, const char* containerName);
 
-    void destroyTokenObject(CP11Object& object, EEmptyContainer empty = EEmptyContainer::Remove);
-    void destroyContainerMember(CP11Object& object, EEmptyContainer empty);
+    void destroyTokenObject(CP11Object& object);
+    void destroyContainerMember(CP11Object& object);
     void destroyDetachedKey(CP11Object& publicKey);
     /// Both entries of one container of the card; `paired` may be null.
     void destroyContainers(CKeyContainer& container, CKeyContainer* paired);

@@ -11,7 +11,7 @@
 
 namespace {
 
-/// The old certificate is given up before the new one is stored, and put back if that fails. Both need room.
+/// For the new content beside the old one, and for the old certificate to come back after a failure.
 void RequireRoomToReplace(CMDWrapper wrapper, const CKeyContainer& container, const CP11Object& old,
                           const CP11Object& certificate)
 {
@@ -32,7 +32,7 @@ void RequireRoomToReplace(CMDWrapper wrapper, const CKeyContainer& container, co
 } // namespace
 
 void CObjectStore::pushTokenCertificate(const CP11Object& certificate, CK_OBJECT_HANDLE* handle,
-                                        const char* containerName)
+                                        const char* containerName, EStoreReason reason)
 {
     CMethodFrame(kIasDialect, __func__, &certificate, handle, containerName).FailsWith(kDashFailure).Run([&] {
         asn_x509_kind kind = X509_END_ENTITY;
@@ -40,14 +40,14 @@ void CObjectStore::pushTokenCertificate(const CP11Object& certificate, CK_OBJECT
         if (container == nullptr)
             return chooseCertStore(certificate, kind).pushTokenMsRootCertificate(certificate, handle);
 
-        Require(container->GetCertificate() == nullptr, CKR_DEVICE_ERROR, "Container's certificate allready exists.\n");
+        Require(reason == EStoreReason::Create || container->GetCertificate() == nullptr, CKR_DEVICE_ERROR,
+                "Container's certificate allready exists.\n");
         logContainerType(container->GetType());
         LogPrint(LOG_INFO, "Container number : %d\n", container->GetIndex());
         std::unique_ptr<CP11Certificate> member = MakeCertificateMember(certificate, *container, m_filler);
         const bool makeDefault = checkCertIfSetDefaultContainer(kIasDialect, *member, LOG_INFO);
         m_containers.requireUnchanged(*container);
-        m_containers.writeContainerCertificate(*container, std::move(member), makeDefault);
-
+        m_token.RemoveObject(m_containers.writeContainerCertificate(*container, std::move(member), makeDefault).get());
         *handle = GiveNextHandle(m_token, *container->GetCertificate()).GetHandle();
     });
 }
@@ -63,45 +63,15 @@ CCertStore& CObjectStore::chooseCertStore(const CP11Object& certificate, asn_x50
     return m_clients;
 }
 
-void CObjectStore::replaceCertificate(const CP11Object& certificate, CK_OBJECT_HANDLE* handle,
-                                      const char* containerName)
-{
-    replaced_certificate replaced;
-    const auto work = [&] {
-        ensureCertificateIsNull(certificate, containerName, replaced);
-        pushTokenObject(certificate, handle, containerName);
-    };
-    RunReported(work, [&](CK_RV) { restoreCertificate(replaced); });
-}
-
-void CObjectStore::ensureCertificateIsNull(const CP11Object& certificate, const char* containerName,
-                                           replaced_certificate& replaced)
+void CObjectStore::ensureCertificateIsNull(const CP11Object& certificate, const char* containerName)
 {
     CMethodFrame(kIasDialect, __func__, &certificate, containerName).FailsWith(kDashFailure).Run([&] {
-        CKeyContainer* container = m_containers.findContainerForCertificate(certificate, containerName, nullptr);
-        CP11Object* old = container != nullptr ? container->GetCertificate() : nullptr;
+        const CKeyContainer* container = m_containers.findContainerForCertificate(certificate, containerName, nullptr);
+        const CP11Object* old = container != nullptr ? container->GetCertificate() : nullptr;
         if (old == nullptr)
             return;
-        LogPrint(LOG_INFO, "Certificate(%p) handle[ 0x%.8lx ( %d ) ] released\n", static_cast<void*>(old),
+        LogPrint(LOG_INFO, "Certificate(%p) handle[ 0x%.8lx ( %d ) ] released\n", static_cast<const void*>(old),
                  old->GetHandle(), static_cast<int>(old->GetHandle()));
         RequireRoomToReplace(m_card.MakeWrapper(), *container, *old, certificate);
-        std::unique_ptr<CP11Certificate> copy = CopyCertificate(*old);
-        destroyTokenObject(*old, EEmptyContainer::Keep);
-        replaced = {container, std::move(copy)};
-        m_card.updateTokenMemoryInfo();
     });
-}
-
-void CObjectStore::restoreCertificate(replaced_certificate& replaced)
-{
-    if (replaced.copy == nullptr)
-        return;
-    try {
-        m_containers.writeContainerCertificate(*replaced.container, std::move(replaced.copy), false);
-        ShowObjectLogged(m_token, *replaced.container->GetCertificate(), true);
-        m_card.updateTokenMemoryInfo();
-    } catch (const CP11Exception& e) {
-        LogPrint(LOG_ERROR, "Previous certificate not restored ( 0x%.8lx [ %s ] ).\n", e.GetCode(),
-                 GetCkrName(e.GetCode()));
-    }
 }

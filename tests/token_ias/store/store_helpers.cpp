@@ -48,6 +48,25 @@ void CardFiles::spoil(const char* directory, const char* name, size_t offset, ui
     load(state.replace(state.find(hexOf(stored)), 2 * stored.size(), hexOf(spoilt)));
 }
 
+void CardFiles::leaveToPuk(const char* directory, const char* name)
+{
+    ASSERT_TRUE(wrapper().ExistDirectory(kMscpDirectory)); // reads the list of files
+    const c_ias_file_info* entry = m_card->card->get_file_info_list()->find(directory, name);
+    ASSERT_NE(nullptr, entry);
+    char line[32];
+    snprintf(line, sizeof line, "\nfile.%04X.%04X=", entry->get_directory_id(), entry->get_file_id());
+    std::string state = m_card->watched->save();
+    // The rules are a byte that names the kinds of access, and a condition for each.
+    size_t position = state.find("8C0", state.find(line));
+    ASSERT_NE(std::string::npos, position);
+    const int count = state[position + 3] - '0' - 1;
+    position += 6;
+    for (int condition = *directory == 0 ? 1 : 0; condition < count; ++condition, position += 2)
+        if (state.compare(position, 2, "00") != 0)
+            state.replace(position, 2, "12");
+    load(state);
+}
+
 Bytes CardFiles::containerFlags()
 {
     const Bytes map = read(kMscpDirectory, kContainerMapFile);

@@ -30,6 +30,9 @@ public:
                unsigned long access = MD_FILE_EVERYONE_READ_USER_WRITE);
     /// From this offset on, the stored bytes get this value.
     void spoil(const char* directory, const char* name, size_t offset, uint8_t value);
+    /// Only the PUK opens from now on what the rules of this directory, or of a file in it, left to any PIN. In the
+    /// master file, "", everybody can still create files.
+    void leaveToPuk(const char* directory, const char* name = nullptr);
     /// The flags of the container map's records.
     Bytes containerFlags();
     /// How many key slots are bound to a container.

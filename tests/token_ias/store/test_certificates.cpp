@@ -108,12 +108,12 @@ TEST(StoredCertificates, ReplacingTheLastVisibleMemberKeepsTheContainer)
 TEST(StoredCertificates, AReplacementThatTheCardRefusesAnywhereKeepsTheOldOne)
 {
     const Attributes renewed = TestKey::rsa(1).certificate("a longer name than the old one");
+    int failures = 0;
     for (const uint8_t instruction : {kCreateFile, kUpdateBinary, kDeleteFile}) {
         SCOPED_TRACE(static_cast<int>(instruction));
         TestModule module(withKeys());
         const Picture before = pictureOf(module.openAsUser());
         CK_OBJECT_HANDLE old = CK_INVALID_HANDLE;
-        int failures = 0;
         const auto replace = [&](const Session& session) {
             old = session.findOne(CKO_CERTIFICATE, kRsaKey);
             return session.create(renewed);
@@ -127,7 +127,84 @@ TEST(StoredCertificates, AReplacementThatTheCardRefusesAnywhereKeepsTheOldOne)
             }
             expectSameAfterRestart(module, session);
         });
-        EXPECT_GT(failures, 0);
+    }
+    EXPECT_GT(failures, 0);
+}
+
+TEST(StoredCertificates, AReplacementThatTheCardRefusesAgainAndAgainKeepsTheOldOne)
+{
+    const Attributes old = {{CKA_CLASS, CKO_CERTIFICATE}, {CKA_VALUE, valueIn(TestKey::rsa(1).certificate(kRsaKey))}};
+    const Attributes renewed = TestKey::rsa(1).certificate("renewed", CertificateKind::Logon);
+    int failures = 0;
+    for (const uint8_t instruction : {kCreateFile, kUpdateBinary, kDeleteFile}) {
+        SCOPED_TRACE(static_cast<int>(instruction));
+        TestModule module(withKeys());
+        int firstRefusal = 0; // the sweep begins with a run without any
+        const auto replace = [&](const Session& session) {
+            for (int later = 1; firstRefusal > 0 && later < 50; ++later)
+                module.card().fault(CardFault::Status, firstRefusal + later, instruction, kMemoryFailure);
+            ++firstRefusal;
+            return session.create(renewed);
+        };
+        sweep(module, CardFault::Status, instruction, replace, [&](const Session& session, CK_RV code) {
+            module.card().clearFaults();
+            if (code == CKR_OK)
+                return;
+            ++failures;
+            EXPECT_EQ(1u, session.find(old).size());
+            module.restart();
+            EXPECT_EQ(1u, module.open().find(old).size());
+        });
+    }
+    EXPECT_GT(failures, 0);
+}
+
+TEST(StoredCertificates, AReplacementThatNeedsThePukKeepsTheOldOne)
+{
+    const auto removeAttributes = [](CardFiles& files) {
+        for (const std::string& name : files.list(kP11Directory))
+            EXPECT_TRUE(files.wrapper().DeleteFile(kP11Directory, name.c_str()));
+    };
+    const struct
+    {
+        const char* what;
+        std::function<void(CardFiles&)> prepare;
+    } rows[] = {
+        {"the attributes", [](CardFiles& files) { files.leaveToPuk(kP11Directory, "cont00"); }},
+        {"attributes that are missing",
+         [&](CardFiles& files) {
+             removeAttributes(files);
+             files.leaveToPuk(kP11Directory);
+         }},
+        {"the directory of the attributes",
+         [&](CardFiles& files) {
+             removeAttributes(files);
+             EXPECT_TRUE(files.wrapper().DeleteDirectory(kP11Directory));
+             files.leaveToPuk("");
+         }},
+        {"the certificate", [](CardFiles& files) { files.leaveToPuk(kMscpDirectory, "kxc00"); }},
+        {"the directory of the certificate", [](CardFiles& files) { files.leaveToPuk(kMscpDirectory); }},
+        {"the container map", [](CardFiles& files) { files.leaveToPuk(kMscpDirectory, kContainerMapFile); }},
+        {"the change counters", [](CardFiles& files) { files.leaveToPuk("", "cardcf"); }},
+    };
+    const Attributes renewed = TestKey::rsa(1).certificate("renewed", CertificateKind::Logon);
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.what);
+        TestModule module(withKeys());
+        CardFiles files(module);
+        row.prepare(files);
+        files.insertInto(module);
+        const Session session = module.openAsUser();
+        const Picture before = pictureOf(session);
+        const std::vector<CK_OBJECT_HANDLE> handles = session.find();
+        const Bytes flags = files.containerFlags();
+        for (int attempt = 0; attempt < 2; ++attempt) {
+            EXPECT_EQ(CKR_DEVICE_ERROR, session.create(renewed));
+            EXPECT_EQ(before, pictureOf(session));
+            EXPECT_EQ(handles, session.find());
+        }
+        EXPECT_EQ(flags, CardFiles(module).containerFlags());
+        expectSameAfterRestart(module, session);
     }
 }
 
