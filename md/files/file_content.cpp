@@ -118,7 +118,8 @@ void MoveToNewFile(CMDFileSystem& files, const md_file_path& path, uint16_t id, 
 }
 
 /// A file that takes several commands to write, or that must change its size, could be lost on the way. So its name
-/// goes to a new file. False, and the file as it was, when the card has no room for both.
+/// goes to a new file. False, and the file as it was, when the card has no room for both. The list in memory may still
+/// name the new file then, which is deleted, so it must not be committed any more.
 bool ReplaceFile(CMDFileSystem& files, const md_file_path& path, c_ias_fcp& fcp, CByteRun content)
 {
     const c_ias_file_info file = files.RequireFile(path);

@@ -51,7 +51,8 @@ public:
     void MarkSuperseded() { m_isSuperseded = true; }
     bool IsSuperseded() const { return m_isSuperseded; }
 
-    /// The card has a certificate for this container of which no object could be made.
+    /// The card has a certificate for this container of which no object could be made: on the eiD card because it is
+    /// damaged, on the IAS card because it can only be read after a login.
     void SetUnreadCertificate(bool hasOne) { m_hasUnreadCertificate = hasOne; }
     bool HasUnreadCertificate() const { return m_hasUnreadCertificate; }
 
