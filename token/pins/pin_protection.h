@@ -3,6 +3,6 @@
 
 #include "common/bytes/secure_bytes.h"
 
-// Both give no bytes when they fail, and for no bytes.
+// Both give no bytes when they fail, and for no bytes. Within one process, equal PINs are equal when encrypted, too.
 [[nodiscard]] CSecureBytes EncryptPin(const uint8_t* pin, size_t length);
 [[nodiscard]] CSecureBytes DecryptPin(const uint8_t* encrypted, size_t length);

@@ -53,6 +53,8 @@ void CPinOperation::EndLogin(bool hadLoggedInSessions)
 
 void CPinOperation::NoteNewPin(unsigned long role)
 {
-    if (role == ROLE_3)
-        login.GetPinCache().clearPinCache();
+    if (role != ROLE_3)
+        return;
+    login.GetPinCache().clearPinCache();
+    login.ForgetRefusedSignaturePins();
 }

@@ -30,7 +30,7 @@ public:
     /// Ends the login, also when the card fails. With `hadLoggedInSessions` they and the objects become public.
     void EndLogin(bool hadLoggedInSessions);
 
-    /// A signature PIN that the token remembers is of no use once the role has a new one.
+    /// What the token remembers of the signature PIN is of no use once the role has a new one.
     void NoteNewPin(unsigned long role);
 
     CUIPinManager manager;

@@ -16,6 +16,8 @@
 #include "token_ias/store/object_store.h"
 #include "token_ias/variant/seal_signing.h"
 
+#include <algorithm>
+
 CLoginAttempt::CLoginAttempt(const pin_parts& parts, CK_USER_TYPE userType, const login_kind& kind, CSecureBytes pin)
     : pin_parts(parts), m_userType(userType), m_kind(kind), m_pin(std::move(pin)), m_isPinGiven(!m_pin.empty()),
       m_hasPin(m_isPinGiven || kind.isEmulated), m_wrapper(card.MakeWrapper()), m_signaturePin(&token, card),
@@ -28,6 +30,10 @@ void CLoginAttempt::Run(CK_SESSION_HANDLE hSession)
     // A first change can have raised the card's PIN counter, which must not look like another program's doing.
     if (m_wasChangeDue)
         card.ReadCacheFile(MD_OPERATION_CHANGE_CACHE_PIN);
+    if (failure == CKR_OK)
+        login.ForgetRefusedSignaturePins();
+    else if (m_signaturePin.IsRefused())
+        token.GetSession(hSession)->GetRefusedPins().push_back(EncryptPin(m_pin.data(), m_pin.size()));
     if (isSignatureLogin()) {
         m_signaturePin.Clear();
         m_wrapper.DeactivateSecureMessaging(false); // a SELECT could make the card forget the PIN
@@ -44,6 +50,8 @@ void CLoginAttempt::logIn(CK_SESSION_HANDLE hSession)
     CP11Session& session = *token.GetSession(hSession);
     if (const unsigned long held = m_authenticator.GetRole())
         throw CP11Exception(held == m_kind.role ? CKR_USER_ALREADY_LOGGED_IN : CKR_USER_ANOTHER_ALREADY_LOGGED_IN);
+    if (isSignatureLogin())
+        requireNewValue(session.GetRefusedPins());
     if (isOfficerLogin())
         session.SetEncryptedPin(nullptr, 0);
     if (!isSignatureLogin())
@@ -61,6 +69,15 @@ void CLoginAttempt::logIn(CK_SESSION_HANDLE hSession)
         showSignatureLogin();
     else
         showLoggedIn(session);
+}
+
+/// Programs that take a PIN from a file or a form repeat it for as long as the answer is CKR_PIN_INCORRECT, and would
+/// block the signature PIN at once. After any other code they go on, and the signature opens the dialog.
+void CLoginAttempt::requireNewValue(const std::vector<CSecureBytes>& refusedPins) const
+{
+    const CSecureBytes encrypted = EncryptPin(m_pin.data(), m_pin.size());
+    const bool wasRefused = std::find(refusedPins.begin(), refusedPins.end(), encrypted) != refusedPins.end();
+    Require(!wasRefused, CKR_FUNCTION_REJECTED);
 }
 
 void CLoginAttempt::checkTokenFlags(CK_FLAGS flags) const

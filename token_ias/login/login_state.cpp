@@ -1,5 +1,6 @@
 #include "token_ias/login/login_state.h"
 
+#include "pkcs11/slots/session.h"
 #include "token/card_token.h"
 #include "token/require.h"
 #include "token/session_rules.h"
@@ -58,6 +59,12 @@ void CLoginState::ForgetLogin()
 {
     m_authenticator.Clear();
     DropLoginTraces(m_token);
+}
+
+void CLoginState::ForgetRefusedSignaturePins()
+{
+    for (CP11Session* session : m_token.GetSessions())
+        session->GetRefusedPins().clear();
 }
 
 void CLoginState::SelectSignaturePin(bool endsWithLogin)

@@ -37,6 +37,9 @@ public:
     /// Forgets the held PIN, the security officer's PIN in every session, and that the login was emulated.
     void ForgetLogin();
 
+    /// For all sessions: a signature PIN that the card has refused may be the right one by now.
+    void ForgetRefusedSignaturePins();
+
     /// Has C_InitPIN and C_SetPIN address the signature PIN, until a C_SetPIN has run, or already until EndLogin.
     void SelectSignaturePin(bool endsWithLogin);
 

@@ -303,6 +303,57 @@ TEST(SignatureLogin, SurvivesOnACardThatForgetsItsPinsAtEachSelection)
     EXPECT_EQ(CKR_OK, signWith(session, kQualifiedKey));
 }
 
+TEST(SignatureLogin, SendsARefusedValueOnlyOnce)
+{
+    TestModule module(withKeys());
+    const Session session = module.openAsUser();
+    const auto logIn = [&](const char* pin) { return session.login(CKU_CONTEXT_SPECIFIC, pin); };
+    EXPECT_EQ(CKR_PIN_INCORRECT, logIn("999999"));
+    EXPECT_EQ(CKR_FUNCTION_REJECTED, logIn("999999"));
+    EXPECT_EQ(CKR_PIN_INCORRECT, logIn("888888"));
+    EXPECT_EQ(CKR_FUNCTION_REJECTED, logIn("999999"));
+    EXPECT_EQ(CKR_FUNCTION_REJECTED, session.login(CKU_CUSTOM_SIG_PIN, "888888"));
+    EXPECT_EQ(1, triesOf(module.card(), kSignature));
+    EXPECT_EQ(CKR_OK, logIn(kSignaturePin));
+    EXPECT_EQ(CKR_OK, signWith(session, kQualifiedKey));
+}
+
+TEST(SignatureLogin, SendsARefusedValueAgainWhenItMayHaveBecomeRight)
+{
+    const struct
+    {
+        const char* after;
+        std::function<void(TestModule&, Session&)> act;
+    } rows[] = {
+        {"a new session",
+         [](TestModule& module, Session& session) {
+             changeElsewhere(module.card(), kSignature, kSignaturePin, kNew);
+             const Session next = module.open();
+             EXPECT_EQ(CKR_OK, session.close());
+             session = next;
+         }},
+        {"another login",
+         [](TestModule& module, Session&) {
+             changeElsewhere(module.card(), kSignature, kSignaturePin, kNew);
+             EXPECT_EQ(CKR_OK, module.open().login());
+         }},
+        {"a change by this program",
+         [](TestModule&, Session& session) {
+             EXPECT_EQ(CKR_OK, session.login(CKU_CONTEXT_SPECIFIC, kSignaturePin)); // lets C_SetPIN mean this PIN
+             EXPECT_EQ(CKR_PIN_INCORRECT, session.login(CKU_CONTEXT_SPECIFIC, kNew));
+             EXPECT_EQ(CKR_OK, session.setPin(kSignaturePin, kNew));
+         }},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.after);
+        TestModule module;
+        Session session = module.open();
+        EXPECT_EQ(CKR_PIN_INCORRECT, session.login(CKU_CONTEXT_SPECIFIC, kNew));
+        row.act(module, session);
+        EXPECT_EQ(CKR_OK, session.login(CKU_CONTEXT_SPECIFIC, kNew));
+    }
+}
+
 TEST(EmulatedLogin, EndsWhereverALoginEnds)
 {
     const struct
