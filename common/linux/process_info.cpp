@@ -7,6 +7,14 @@
 #include <sys/auxv.h>
 #include <unistd.h>
 
+namespace {
+
+/// Linux puts it behind the path when the file has been replaced since the program's start, as by an upgrade.
+constexpr char kReplacedMark[] = " (deleted)";
+constexpr ssize_t kReplacedMarkLength = sizeof kReplacedMark - 1;
+
+} // namespace
+
 bool GetExecutablePath(bool fullPath, char* destination, size_t size)
 {
     char path[8192];
@@ -14,6 +22,8 @@ bool GetExecutablePath(bool fullPath, char* destination, size_t size)
     if (length <= 0 || destination == nullptr)
         return false;
     path[length] = 0;
+    if (length > kReplacedMarkLength && strcmp(path + length - kReplacedMarkLength, kReplacedMark) == 0)
+        path[length - kReplacedMarkLength] = 0;
     const char* text = fullPath ? path : GetFileName(path);
     if (strlen(text) >= size)
         return false;

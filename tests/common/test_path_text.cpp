@@ -1,9 +1,13 @@
 #include "common/bytes/path_text.h"
 #include "common/linux/process_info.h"
+#include "tests/common/temporary_folder.h"
+#include "tests/support/child_process.h"
 
 #include <gtest/gtest.h>
 
+#include <cerrno>
 #include <cstring>
+#include <fcntl.h>
 #include <string>
 
 TEST(PathText, ConvertsWithTheSizesOfThePlatformCalls)
@@ -109,8 +113,23 @@ TEST(ProcessInfo, NamesTheProgram)
     ASSERT_TRUE(GetExecutablePath(true, path, sizeof path));
     ASSERT_TRUE(GetExecutablePath(false, name, sizeof name));
     EXPECT_STREQ(GetFileName(path), name);
+    EXPECT_STREQ(program_invocation_short_name, name);
     EXPECT_TRUE(GetExecutablePath(false, path, strlen(name) + 1));
     EXPECT_FALSE(GetExecutablePath(false, path, strlen(name)));
+}
+
+TEST(ProcessInfo, NamesAProgramThatWasUpgradedWhileItRuns)
+{
+    const CTemporaryFolder folder;
+    const std::string copy = folder.GetPath("program");
+    std::filesystem::copy_file("/proc/self/exe", copy);
+    const int program = open(copy.c_str(), O_RDONLY | O_CLOEXEC);
+    std::filesystem::remove(copy);
+    EXPECT_EQ(0, RunInChild([&] {
+                  const char* arguments[] = {"program", "--gtest_filter=ProcessInfo.NamesTheProgram", nullptr};
+                  return fexecve(program, const_cast<char**>(arguments), environ);
+              }));
+    close(program);
 }
 
 TEST(PathText, ExpandsNeitherArithmeticNorAssignments)
