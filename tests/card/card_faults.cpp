@@ -8,7 +8,7 @@ std::optional<CardFault> cardFaultByName(const std::string& name)
         CardFault fault;
     } rows[] = {
         {"status", CardFault::Status}, {"lost", CardFault::Lost}, {"remove", CardFault::Remove},
-        {"reset", CardFault::Reset},   {"mac", CardFault::Mac},
+        {"reset", CardFault::Reset},   {"mac", CardFault::Mac},   {"result", CardFault::Result},
     };
     for (const auto& row : rows)
         if (name == row.name)

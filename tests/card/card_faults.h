@@ -12,9 +12,10 @@ enum class CardFault
     Remove, // the card is gone before the command
     Reset,  // the card has been reset before the command; the host is not told
     Mac,    // one bit of the answer's MAC is wrong
+    Result, // one bit of what a private key has made is wrong
 };
 
-/// By the names "status", "lost", "remove", "reset" and "mac".
+/// By the names "status", "lost", "remove", "reset", "mac" and "result".
 std::optional<CardFault> cardFaultByName(const std::string& name);
 
 constexpr int kAnyIns = -1;

@@ -186,11 +186,11 @@ CardAnswer IasCard::performSecurityOperation(const CardCommand& command)
     case 0x00BE:
         return m_authentication.verifyTerminal(command);
     case 0x8086:
-        return m_keys.decipher(command);
+        return spoilResult(m_keys.decipher(command).data);
     case 0x90A0:
         return m_keys.setHash(command);
     case 0x9E9A:
-        return m_keys.sign(command);
+        return spoilResult(m_keys.sign(command).data);
     default:
         throw CardRefusal(0x6A86);
     }

@@ -20,10 +20,11 @@ Bytes SimulatedCard::transmit(const Bytes& command)
         reset();
         return answer(command);
     case CardFault::Mac:
+    case CardFault::Result:
         break;
     }
-    m_spoilMac = true;
+    m_spoilt = fault->kind;
     const Bytes spoilt = answer(command);
-    m_spoilMac = false;
+    m_spoilt.reset();
     return spoilt;
 }

@@ -36,11 +36,19 @@ public:
 protected:
     virtual Bytes answer(const Bytes& command) = 0;
 
-    /// Whether the MAC of the present answer is to be spoilt.
-    bool spoilsMac() const { return m_spoilMac; }
+    /// The fault that the present answer is to have, if it is one inside the answer.
+    std::optional<CardFault> spoilt() const { return m_spoilt; }
+    bool spoilsMac() const { return m_spoilt == CardFault::Mac; }
+    /// What a private key has made, as the card answers it.
+    Bytes spoilResult(Bytes result) const
+    {
+        if (m_spoilt == CardFault::Result && !result.empty())
+            result.back() ^= 1;
+        return result;
+    }
 
 private:
     CardFaults m_faults;
     bool m_removed = false;
-    bool m_spoilMac = false;
+    std::optional<CardFault> m_spoilt;
 };

@@ -1,6 +1,7 @@
 /// Signing and deciphering with the card's keys; OpenSSL checks every result.
 #include "common/bytes/hex_text.h"
 #include "tests/token/fixture/hashes.h"
+#include "tests/token/fixture/object_checks.h"
 #include "tests/token_ias/fixture/test_module.h"
 
 namespace {
@@ -83,6 +84,34 @@ TEST(CardKeys, SendOnlyTheHashOfADigestInfo)
     };
     const Bytes digestInfo = FromHexText(kHashes[2].digestInfoStart) + hashOf("SHA256", kText);
     EXPECT_EQ(lengthsOfCommands(CKM_SHA256_RSA_PKCS, kText), lengthsOfCommands(CKM_RSA_PKCS, digestInfo));
+}
+
+TEST(CardKeys, SignADigestInfoWithoutParametersAsTheUsualOne)
+{
+    KeyHolder user(kRsaKey);
+    const Bytes digestInfo =
+        FromHexText("302F300B0609608648016503040201") + Bytes{0x04, 0x20} + hashOf("SHA256", kText);
+    const Output signature = user.session.sign(user.key, CKM_RSA_PKCS, digestInfo);
+    EXPECT_EQ(CKR_OK, signature.code);
+    EXPECT_TRUE(user.publicKey.verifies(kText, signature.bytes));
+}
+
+TEST(CardKeys, NeverHandOutAWrongSignature)
+{
+    const Bytes pss = memoryOf(CK_RSA_PKCS_PSS_PARAMS{CKM_SHA256, CKG_MGF1_SHA256, 32});
+    const std::pair<const char*, Mechanism> rows[] = {
+        {kRsaKey, CKM_SHA256_RSA_PKCS},
+        {kRsaKey, CKM_RSA_PKCS},
+        {kRsaKey, {CKM_SHA256_RSA_PKCS_PSS, pss}},
+        {kEcKey, CKM_ECDSA_SHA256},
+    };
+    TestModule module(withKeys());
+    const Session session = module.openAsUser();
+    for (const auto& [label, mechanism] : rows) {
+        SCOPED_TRACE(testing::Message() << "mechanism " << std::hex << mechanism.type);
+        module.card().fault(CardFault::Result, 2, 0x2A);
+        expectNoWrongSignature(session, session.findOne(CKO_PRIVATE_KEY, label), mechanism);
+    }
 }
 
 TEST(CardKeys, SignWithEveryEcMechanismOnEverySize)

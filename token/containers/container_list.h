@@ -75,6 +75,8 @@ public:
 
     /// CKR_OBJECT_HANDLE_INVALID when another program has destroyed or replaced the container's key.
     virtual void requireSameKeyOnCard(const CKeyContainer& container) const = 0;
+    /// Gives the object the numbers of the container's public key that the card tells now.
+    virtual void readPublicKey(const CKeyContainer& container, CP11Object& publicKey) const = 0;
     /// The same also when another program has changed the container's file or its certificate. Comes before every
     /// change of a container that the operation did not make itself.
     void requireUnchanged(CKeyContainer& container);

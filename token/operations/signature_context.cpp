@@ -3,7 +3,9 @@
 #include "crypto/keys/ecc_key.h"
 #include "crypto/keys/rsa_key.h"
 #include "pkcs11/objects/ec_domain.h"
+#include "token/containers/container_list.h"
 #include "token/error_lines.h"
+#include "token/objects/object_attributes.h"
 #include "token/operations/card_keys.h"
 #include "token/operations/operation_rules.h"
 #include "token/operations/padding_parameters.h"
@@ -97,6 +99,20 @@ void LoadModulus(const CP11Object& key, CKeyContext& context)
     RequireDone(context.SetAttribute(RSA_A_MODULUS, modulus, length), context);
 }
 
+/// CKR_SIGNATURE_INVALID for a result that is wrong. Any other failure tells that it can't be checked: there is no
+/// public key, or the software can't compute with it.
+CK_RV CheckResult(const CP11Object* publicKey, const card_result& result)
+{
+    return GetFailureOf([&] {
+        Require(publicKey != nullptr, CKR_KEY_HANDLE_INVALID);
+        const std::unique_ptr<CKeyAsymetric> context = LoadKey(*publicKey, false);
+        RequireDone(context->CheckPublicKey() && context->SetParam(KEY_P_MECHANISM, result.scheme) &&
+                        context->Init(KEY_OP_VERIFY) &&
+                        context->Process(result.data.data, result.data.size, result.made.data, result.made.size),
+                    *context);
+    });
+}
+
 } // namespace
 
 void StartSignature(const CP11CardToken& token, const signature_direction& direction, CK_SESSION_HANDLE hSession,
@@ -124,16 +140,21 @@ void StartSignature(const CP11CardToken& token, const signature_direction& direc
     (session.*direction.setContext)(std::move(context));
 }
 
-bool AcceptsSignature(const CP11Object* publicKey, uint64_t scheme, CByteRun data, CByteRun signature)
+void RequireRightResult(const CContainerList& containers, const CKeyContainer& container, const card_result& result)
 {
-    const auto verify = [&] {
-        Require(publicKey != nullptr, CKR_KEY_HANDLE_INVALID);
-        const std::unique_ptr<CKeyAsymetric> context = LoadKey(*publicKey, false);
-        RequireDone(context->SetParam(KEY_P_MECHANISM, scheme) && context->Init(KEY_OP_VERIFY) &&
-                        context->Process(data.data, data.size, signature.data, signature.size),
-                    *context);
-    };
-    return GetFailureOf(verify) == CKR_OK;
+    const CK_RV failure = CheckResult(container.GetPublicKey(), result);
+    if (failure == CKR_OK)
+        return;
+    // Another program can have put a new key in this one's place. To ask the card each time would cost commands.
+    containers.requireSameKeyOnCard(container);
+    if (failure != CKR_SIGNATURE_INVALID)
+        return;
+    // The object may have its numbers from a file or an application. The card's own have the last word.
+    const std::unique_ptr<CP11PublicKey> publicKey = CopyPublicKey(*container.GetPublicKey());
+    containers.readPublicKey(container, *publicKey);
+    // A wrong result is of no use, and that of an RSA key can give the private key away.
+    Require(CheckResult(publicKey.get(), result) != CKR_SIGNATURE_INVALID, CKR_DEVICE_ERROR,
+            "The key of container %d has given a wrong result.\n", container.GetIndex());
 }
 
 CKeyAsymetric& GetOpenSignature(CKeyContext* context)

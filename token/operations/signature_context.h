@@ -6,6 +6,9 @@
 #include "pkcs11/slots/session.h"
 #include "token/operations/mechanism_checks.h"
 
+class CContainerList;
+class CKeyContainer;
+
 /// All in which the starts of signing and verification differ.
 struct signature_direction
 {
@@ -28,9 +31,18 @@ inline constexpr signature_direction kVerification = {
 void StartSignature(const CP11CardToken& token, const signature_direction& direction, CK_SESSION_HANDLE hSession,
                     const CK_MECHANISM* mechanism, CK_OBJECT_HANDLE hKey);
 
-/// Whether the public key, which may be null, accepts what its private key is said to have made of the data. The scheme
-/// is a `key_mechanism` without a digest.
-[[nodiscard]] bool AcceptsSignature(const CP11Object* publicKey, uint64_t scheme, CByteRun data, CByteRun signature);
+/// What the card has made of some data with a private key.
+struct card_result
+{
+    uint64_t scheme; // a `key_mechanism` without a digest
+    CByteRun data;
+    CByteRun made;
+};
+
+/// Tries the result on the public key of the container whose private key has made it. CKR_OBJECT_HANDLE_INVALID when
+/// another program has put a new key in that one's place; CKR_DEVICE_ERROR when the result is wrong all the same. One
+/// that can't be checked passes.
+void RequireRightResult(const CContainerList& containers, const CKeyContainer& container, const card_result& result);
 
 /// The running context, when it still takes data; otherwise CKR_OPERATION_NOT_INITIALIZED.
 CKeyAsymetric& GetOpenSignature(CKeyContext* context);

@@ -42,21 +42,20 @@ std::optional<card_public_key> ReadCardPublicKey(CMDWrapper& wrapper, uint8_t co
                               : Read<MD_ECC_PUBLIC_KEY>(wrapper, containerIndex);
 }
 
-void ApplyCardPublicKey(const card_public_key& key, CP11Object& publicKey, CP11Object& privateKey)
+void ApplyCardPublicKey(const card_public_key& key, CP11Object& half)
 {
     if (key.keyType == CKK_RSA) {
-        for (CP11Object* object : {&publicKey, &privateKey}) {
-            SetInternally(*object, CKA_MODULUS, key.value.data(), key.value.size());
-            SetInternally(*object, CKA_PUBLIC_EXPONENT, key.exponent.data(), key.exponent.size());
-        }
+        SetInternally(half, CKA_MODULUS, key.value.data(), key.value.size());
+        SetInternally(half, CKA_PUBLIC_EXPONENT, key.exponent.data(), key.exponent.size());
         return;
     }
     if (CBuffer params; CMDWrapper::ConstructEccParam(key.curve.c_str(), &params))
-        for (CP11Object* object : {&publicKey, &privateKey})
-            object->SetBytes(CKA_EC_PARAMS, params.GetData(), params.GetLength());
+        half.SetBytes(CKA_EC_PARAMS, params.GetData(), params.GetLength());
+    if (half.GetULong(CKA_CLASS) != CKO_PUBLIC_KEY)
+        return;
     CBuffer point;
     Require(CMDWrapper::ConstructEccPublicKey(key.value.data(), key.value.size(), &point), CKR_DATA_INVALID);
-    publicKey.SetBytes(CKA_EC_POINT, point.GetData(), point.GetLength());
+    half.SetBytes(CKA_EC_POINT, point.GetData(), point.GetLength());
 }
 
 CK_ULONG ChooseContainerType(const card_public_key& key, bool isExchange)

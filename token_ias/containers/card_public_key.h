@@ -21,8 +21,8 @@ struct card_public_key
 [[nodiscard]] std::optional<card_public_key> ReadCardPublicKey(CMDWrapper& wrapper, uint8_t containerIndex,
                                                                CK_KEY_TYPE keyType);
 
-/// Gives the two objects of a pair their modulus and exponent, or their curve and point.
-void ApplyCardPublicKey(const card_public_key& key, CP11Object& publicKey, CP11Object& privateKey);
+/// Gives an object of the pair its modulus and exponent, or its curve; a public one also its point.
+void ApplyCardPublicKey(const card_public_key& key, CP11Object& half);
 
 /// The type of a container with this key; kNoContainerType for a point of an unknown size.
 [[nodiscard]] CK_ULONG ChooseContainerType(const card_public_key& key, bool isExchange);

@@ -143,7 +143,8 @@ void CContainers::generateTokenContainerKey(CKeyContainer& container, std::uniqu
         // A slot that takes no imported keys keeps its own size or curve, so the card has the last word.
         const auto key = ReadCardPublicKey(wrapper, container.GetIndex(), keyType);
         Require(key.has_value(), CKR_DEVICE_ERROR);
-        ApplyCardPublicKey(*key, *publicKey, *privateKey);
+        ApplyCardPublicKey(*key, *publicKey);
+        ApplyCardPublicKey(*key, *privateKey);
         container.SetULong(CKA_CONTAINER_TYPE, ChooseContainerType(*key, IsExchangeType(container.GetType())));
         container.SetPublicValue(key->value.data(), key->value.size());
 

@@ -66,9 +66,10 @@ void ReadKeys(CMDWrapper& wrapper, const MD_CONTAINER_INFO& info, CP11CardToken&
     }
     CP11Object& publicKey = *container.GetPublicKey();
     CP11Object& privateKey = *container.GetPrivateKey();
-    publicKey.SetHandle(token.nextObjectHandle());
-    privateKey.SetHandle(token.nextObjectHandle());
-    ApplyCardPublicKey(*key, publicKey, privateKey);
+    for (CP11Object* half : {&publicKey, &privateKey}) {
+        half->SetHandle(token.nextObjectHandle());
+        ApplyCardPublicKey(*key, *half);
+    }
     token.setAllowedMechanisms(publicKey, isRsa ? kPublicKeyPurposes : kEcPublicKeyPurposes);
     token.setAllowedMechanisms(privateKey, isRsa ? kPrivateKeyPurposes : kEcPrivateKeyPurposes);
 }

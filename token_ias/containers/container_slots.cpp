@@ -157,3 +157,11 @@ void CContainers::requireSameKeyOnCard(const CKeyContainer& container) const
                 container.HasPublicValue(key->value),
             CKR_OBJECT_HANDLE_INVALID, "Container %d was changed by another application.\n", container.GetIndex());
 }
+
+void CContainers::readPublicKey(const CKeyContainer& container, CP11Object& publicKey) const
+{
+    CMDWrapper wrapper = m_card.MakeWrapper();
+    const auto key = ReadCardPublicKey(wrapper, container.GetIndex(), publicKey.GetULong(CKA_KEY_TYPE));
+    Require(key.has_value(), CKR_DEVICE_ERROR);
+    ApplyCardPublicKey(*key, publicKey);
+}

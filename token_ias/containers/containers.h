@@ -47,6 +47,7 @@ public:
     /// Removes the container from the card, if it is there, and deletes it with its members.
     void destroyTokenContainer(CKeyContainer& container);
     void requireSameKeyOnCard(const CKeyContainer& container) const override;
+    void readPublicKey(const CKeyContainer& container, CP11Object& publicKey) const override;
 
     // Each puts the key into a reserved container, whose members the objects become.
     void importTokenContainerKey(CKeyContainer& container, std::unique_ptr<CP11PrivateKey> rsaKey);

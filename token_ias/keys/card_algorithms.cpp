@@ -66,11 +66,11 @@ CSecureBytes GetComputedHash(const CKeyAsymetric& key, const hash_algorithms& ha
     return output;
 }
 
-signing_input SignGivenHash(const char* algorithm, CSecureBytes hash)
+signing_input SignGivenHash(const char* algorithm, uint64_t mechanism, CSecureBytes hash)
 {
     LogPrint(LOG_INFO, "Data with hash envelop -> plain hash :\n");
     LogDump(LOG_DATA, hash.data(), hash.size());
-    return {algorithm, std::move(hash)};
+    return {algorithm, mechanism, std::move(hash)};
 }
 
 signing_input PreparePkcs1(CSecureBytes data)
@@ -79,15 +79,16 @@ signing_input PreparePkcs1(CSecureBytes data)
     const hash_algorithms* named =
         FindHash([&](const hash_algorithms& hash) { return info && info->hash == hash.digestInfoId; });
     if (named == nullptr)
-        return {"RSA_PKCS1", std::move(data)};
-    return SignGivenHash(named->pkcs1, CSecureBytes(info->digest.begin(), info->digest.end()));
+        return {"RSA_PKCS1", KEY_MECH_RSA_PKCS1, std::move(data)};
+    return SignGivenHash(named->pkcs1, uint64_t{KEY_MECH_RSA_PKCS1} + named->digest,
+                         CSecureBytes(info->digest.begin(), info->digest.end()));
 }
 
 signing_input PrepareEcdsa(CSecureBytes data)
 {
     const hash_algorithms* fitting = FindHash([&](const hash_algorithms& hash) { return hash.length == data.size(); });
     Require(fitting != nullptr, CKR_MECHANISM_INVALID);
-    return SignGivenHash(fitting->ecdsa, std::move(data));
+    return SignGivenHash(fitting->ecdsa, uint64_t{KEY_MECH_ECDSA} + fitting->digest, std::move(data));
 }
 
 } // namespace
@@ -98,28 +99,30 @@ signing_input PrepareSigningInput(CKeyAsymetric& key)
     if (mechanism == KEY_MECH_RSA_PKCS1)
         return PreparePkcs1(GetGivenData(key));
     if (mechanism == KEY_MECH_RSA_PSS)
-        return {"RSA_PSS", GetGivenData(key)};
+        return {"RSA_PSS", mechanism, GetGivenData(key)};
     if (mechanism == KEY_MECH_ECDSA)
         return PrepareEcdsa(GetGivenData(key));
     if (const hash_algorithms* hash = FindHashOf(mechanism, KEY_MECH_RSA_PKCS1))
-        return {hash->pkcs1, GetComputedHash(key, *hash)};
+        return {hash->pkcs1, mechanism, GetComputedHash(key, *hash)};
     if (const hash_algorithms* hash = FindHashOf(mechanism, KEY_MECH_RSA_PSS))
-        return {hash->pss, GetComputedHash(key, *hash)};
+        return {hash->pss, mechanism, GetComputedHash(key, *hash)};
     if (const hash_algorithms* hash = FindHashOf(mechanism, KEY_MECH_ECDSA))
-        return {hash->ecdsa, GetComputedHash(key, *hash)};
+        return {hash->ecdsa, mechanism, GetComputedHash(key, *hash)};
     throw CP11Exception(CKR_MECHANISM_INVALID);
 }
 
-bool AcceptsSignature(const CP11Object* publicKey, CKeyAsymetric& key, CByteRun signature)
+void RequireRightSignature(const CContainerList& containers, const CKeyContainer& container, const signing_input& input,
+                           CByteRun signature)
 {
-    const uint64_t digest = GetKeyMechanism(key) & kDigestMask;
-    const uint64_t scheme = GetKeyMechanism(key) - digest;
-    const hash_algorithms* hash = FindHash([&](const hash_algorithms& row) { return row.digest == digest; });
-    const CSecureBytes data = hash != nullptr ? GetComputedHash(key, *hash) : GetGivenData(key);
+    const uint64_t digest = input.mechanism & kDigestMask;
+    const uint64_t scheme = input.mechanism - digest;
+    const CSecureBytes& value = input.value;
     if (scheme != KEY_MECH_RSA_PKCS1)
-        return AcceptsSignature(publicKey, scheme, {data.data(), data.size()}, signature);
-    const auto block = EncodePkcs1Signature(GetMbedTlsDigest(digest), data, GetKeyBytes(key));
-    return block && AcceptsSignature(publicKey, KEY_MECH_RSA_RAW, {block->data(), block->size()}, signature);
+        return RequireRightResult(containers, container, {scheme, {value.data(), value.size()}, signature});
+    // Without a block, for a hash of a wrong length, nothing can be checked.
+    const CSecureBytes block =
+        EncodePkcs1Signature(GetMbedTlsDigest(digest), value, signature.size).value_or(CSecureBytes());
+    RequireRightResult(containers, container, {KEY_MECH_RSA_RAW, {block.data(), block.size()}, signature});
 }
 
 const char* GetDecryptionAlgorithm(CKeyAsymetric& key)

@@ -4,11 +4,13 @@
 #include "common/bytes/byte_block.h"
 #include "crypto/keys/key_asymetric.h"
 
-class CP11Object;
+class CContainerList;
+class CKeyContainer;
 
 struct signing_input
 {
     const char* algorithm;
+    uint64_t mechanism; // the same as a `key_mechanism` plus the `digest_type` of a hash
     CSecureBytes value; // a hash, or a block that the card pads
 };
 
@@ -16,8 +18,9 @@ struct signing_input
 /// algorithm, as for ECDSA over something that no hash is as long as.
 signing_input PrepareSigningInput(CKeyAsymetric& key);
 
-/// Whether the public key, which may be null, accepts the signature of what the context's Final has prepared.
-[[nodiscard]] bool AcceptsSignature(const CP11Object* publicKey, CKeyAsymetric& key, CByteRun signature);
+/// Checks what the container's key has made of the input, as RequireRightResult does.
+void RequireRightSignature(const CContainerList& containers, const CKeyContainer& container, const signing_input& input,
+                           CByteRun signature);
 
 /// CKR_MECHANISM_INVALID for a padding that the card doesn't remove.
 const char* GetDecryptionAlgorithm(CKeyAsymetric& key);

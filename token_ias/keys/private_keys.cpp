@@ -62,14 +62,13 @@ CK_ULONG CPrivateKeys::Sign(CKeyAsymetric& key, CK_BYTE* signature, CK_ULONG roo
                                              {&m_login.GetAuthenticator(), m_login.IsEmulated()});
 
     const CAuthenticatorWorker worker(*pin.authenticator, !pin.isEmulated);
+    const signing_input input = PrepareSigningInput(key);
     const std::vector<uint8_t> made =
-        m_containers.runWithKey(container, [&] { return signPrivate(object, PrepareSigningInput(key), room); });
+        m_containers.runWithKey(container, [&] { return signPrivate(object, input, room); });
     if (pin.isEmulated && role == ROLE_3)
         m_card.MakeWrapper().DeactivateSecureMessaging(false); // selecting the applet again could undo the login
     afterSigning(m_card, pin);
-    // Another program can have put a new key in this one's place. To ask the card each time would cost commands.
-    if (!AcceptsSignature(container.GetPublicKey(), key, {made.data(), made.size()}))
-        m_containers.requireSameKeyOnCard(container);
+    RequireRightSignature(m_containers, container, input, {made.data(), made.size()});
 
     std::copy(made.begin(), made.end(), signature);
     return made.size();

@@ -246,6 +246,15 @@ void CContainers::requireSameKeyOnCard(const CKeyContainer& container) const
             CKR_OBJECT_HANDLE_INVALID, "Container %d was changed by another application.\n", container.GetIndex());
 }
 
+void CContainers::readPublicKey(const CKeyContainer& container, CP11Object& publicKey) const
+{
+    BKMD_KEY_INFO key = cardlib::NameKey(container.GetIndex(), container.GetKeyNumber());
+    for (const uint32_t part : {BK_MD_KEY_PART_MODULUS, BK_MD_KEY_PART_EXPONENT})
+        RequireSuccess(BKMD_ReadKeyInfo(m_card.GetContext(), key, part), "BKMD_ReadKeyInfo");
+    SetInternally(publicKey, CKA_MODULUS, key.modulus.GetData(), key.modulus.GetLength());
+    SetInternally(publicKey, CKA_PUBLIC_EXPONENT, key.publicExponent.GetData(), key.publicExponent.GetLength());
+}
+
 bool CContainers::hasUnknownSibling(const CKeyContainer& container) const
 {
     return !IsKeyKnown(m_card, container.GetIndex(), GetSiblingKind(container.GetType()), findSibling(container));

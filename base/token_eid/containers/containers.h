@@ -53,6 +53,7 @@ public:
     void destroyContainer(CKeyContainer& container);
 
     void requireSameKeyOnCard(const CKeyContainer& container) const override;
+    void readPublicKey(const CKeyContainer& container, CP11Object& publicKey) const override;
     /// Whether the card's container has another key than the list knows in the place of this one's sibling.
     [[nodiscard]] bool hasUnknownSibling(const CKeyContainer& container) const;
 

@@ -89,10 +89,9 @@ void CPrivateKeys::cryptPrivateRSA(const CP11Object& key, CSecureBytes& block, E
             Require(crypto.OpenSession(BK_MD_SM_LEVEL_KEY_USE) == 0, CKR_GENERAL_ERROR);
             (use == EUse::Sign ? SignOnCard : DecryptOnCard)(m_card.GetContext(), container, block);
         });
-        // Another program can have put a new key in this one's place. To ask the card each time would cost commands.
-        if (!AcceptsSignature(container.GetPublicKey(), KEY_MECH_RSA_RAW, {given.data(), given.size()},
-                              {block.data(), block.size()}))
-            m_containers.requireSameKeyOnCard(container);
+        // Deciphering is the same step for the key. Its check tells nothing of the padding, which is removed later.
+        RequireRightResult(m_containers, container,
+                           {KEY_MECH_RSA_RAW, {given.data(), given.size()}, {block.data(), block.size()}});
     };
     CLogFrame("CP11Token_eiD::cryptPrivateRSA", "%p,%p,%s", static_cast<const void*>(&key),
               static_cast<void*>(block.data()), use == EUse::Sign ? "SIGN" : "DECRYPT")

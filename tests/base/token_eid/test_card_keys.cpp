@@ -2,6 +2,7 @@
 #include "common/bytes/hex_text.h"
 #include "tests/base/token_eid/fixture/eid_module.h"
 #include "tests/token/fixture/hashes.h"
+#include "tests/token/fixture/object_checks.h"
 
 namespace {
 
@@ -157,6 +158,20 @@ TEST(EidKeys, RefuseAResultThatSomebodyHasChangedOnTheWay)
     };
     EXPECT_EQ(CKR_DEVICE_ERROR, user.signText());
     EXPECT_EQ(CKR_DEVICE_ERROR, user.session.decrypt(user.key, CKM_RSA_X_509, Bytes(kKeyBytes, 1)).code);
+}
+
+TEST(EidKeys, NeverHandOutAWrongResult)
+{
+    KeyHolder user;
+    user.card().fault(CardFault::Result, 2, kInsSign);
+    expectNoWrongSignature(user.session, user.key, CKM_SHA256_RSA_PKCS);
+
+    const Bytes cryptogram = user.publicKey.encrypt(kText);
+    for (const CK_MECHANISM_TYPE padding : {CKM_RSA_PKCS, CKM_RSA_X_509}) {
+        user.card().fault(CardFault::Result, 2, kInsDecipher);
+        EXPECT_EQ(CKR_DEVICE_ERROR, user.session.decrypt(user.key, padding, cryptogram).code);
+        EXPECT_EQ(CKR_OK, user.session.decrypt(user.key, padding, cryptogram).code);
+    }
 }
 
 TEST(EidKeys, AreNeverReplacedByAnotherProgramsNewKeyUnnoticed)

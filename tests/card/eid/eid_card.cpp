@@ -177,7 +177,7 @@ CardAnswer EidCard::run(const CardCommand& command, uint8_t level)
     case kSign:
     case kDecipher:
         demandLevel(level, EidSession::kCommandMac | EidSession::kAnswerMac);
-        return m_keys.applyPrivateKey(command);
+        return spoilResult(m_keys.applyPrivateKey(command).data);
 
     case kCreateFile:
         return m_files.create(command);

@@ -322,6 +322,17 @@ TEST(ForeignCard, AKeyLinkLeadsAPublicKeyToItsContainer)
     EXPECT_EQ(0u, names.count("public stranger"));
 }
 
+TEST(ForeignCard, SignsThoughItsFileTellsAnotherPublicKey)
+{
+    for (const Bytes& file : containerFilesInDisguise()) {
+        TestModule module(withKeys());
+        CardFiles files(module);
+        files.write(kP11Directory, "cont00", file);
+        files.insertInto(module);
+        expectDisguisedKeySigns(module.openAsUser());
+    }
+}
+
 TEST(DamagedCard, AnyFirstChangeRepairsTheStaticKeys)
 {
     const std::function<CK_RV(const Session&)> changes[] = {

@@ -177,3 +177,13 @@ TEST(EidFailedRead, IsNoDamage)
     module.card().forge = nullptr;
     EXPECT_EQ(4u, module.openAsUser().find().size());
 }
+
+TEST(EidForeignCard, SignsThoughItsFileTellsAnotherPublicKey)
+{
+    for (const Bytes& file : containerFilesInDisguise()) {
+        EidModule module{withKey()};
+        module.card().inside().files().put(kVendor, "cont00", file);
+        module.restart();
+        expectDisguisedKeySigns(module.openAsUser());
+    }
+}
