@@ -10,7 +10,6 @@ constexpr unsigned long MD_PIN_FLAG_FIRST_CHANGE = 0x01;      // the PIN must be
 constexpr unsigned long MD_PIN_FLAG_SIGNATURE = 0x02;         // the signature PIN, or the PIN that unblocks it
 constexpr unsigned long MD_PIN_FLAG_RETURN_VALUE = 0x04;      // the PIN-pad entry gives back a session PIN
 constexpr unsigned long MD_PIN_FLAG_PINPAD = 0x08;            // entry on the reader's PIN pad
-constexpr unsigned long MD_PIN_FLAG_SILENT = 0x10;            // PIN pad without a dialog window
 constexpr unsigned long MD_PIN_FLAG_NOT_INITIALIZED = 0x20;   // the PIN still has the value it was delivered with
 constexpr unsigned long MD_PIN_FLAG_ANY_UNBLOCK_STATE = 0x40; // the administrator's key stands for the unblocking PIN
 

@@ -27,11 +27,11 @@ std::string getPinProviderModule(const CP11CardToken& token, const pin_provider_
 }
 
 std::unique_ptr<CUIPinProvider> createPinProvider(const CP11CardToken& token, const pin_provider_rules& rules,
-                                                  bool silent)
+                                                  bool silent, bool mayUseProgram)
 {
     const char* className = token.GetDialect().className;
     LogEnter("%s::createPinProvider(%s)\n", className, silent ? "silent" : "");
-    const std::string path = getPinProviderModule(token, rules);
+    const std::string path = mayUseProgram ? getPinProviderModule(token, rules) : kNoPinProgram;
     std::unique_ptr<CUIPinProvider> provider;
     if (!path.empty() && path != kNoPinProgram && checkPinProviderModule(token, rules, path))
         provider = std::make_unique<CCommUIPinProvider>(path.c_str());

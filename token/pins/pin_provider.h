@@ -22,6 +22,6 @@ struct pin_provider_rules
 /// The program's path, "default" when the settings ask for none, and no text when they say nothing.
 std::string getPinProviderModule(const CP11CardToken& token, const pin_provider_rules& rules);
 
-/// The plain provider, which shows no window, or null, unless a genuine program is there.
+/// The plain provider, which shows no window, or null, unless a program may be used and a genuine one is there.
 std::unique_ptr<CUIPinProvider> createPinProvider(const CP11CardToken& token, const pin_provider_rules& rules,
-                                                  bool silent);
+                                                  bool silent, bool mayUseProgram);

@@ -79,8 +79,6 @@ unsigned long CPinChange::prepareChangeDialog(bool isFirstChange)
     unsigned long flags = PrepareDialog(m_role);
     if (!dialogs.HasPinPad())
         dialogs.AttachVerifier(manager, m_role);
-    else if (card.HasException(CKF_EX_NO_GUI))
-        flags |= MD_PIN_FLAG_SILENT;
     if (isFirstChange) {
         manager.SetToken(nullptr); // to check the old PIN would open a second dialog
         flags |= MD_PIN_FLAG_FIRST_CHANGE;

@@ -106,9 +106,9 @@ void CPinDialogs::usePinPad(dialog_request& request, std::optional<unsigned long
 
 void CPinDialogs::chooseProvider(dialog_request& request) const
 {
-    request.provider = createPinProvider(!request.hasGui || HasPinPad());
-    if (request.Has(MD_PIN_FLAG_PINPAD) && request.Has(MD_PIN_FLAG_SILENT))
-        request.provider->SetSilent(true);
+    // Even to show nothing, the program would need a screen.
+    const bool mayUseProgram = request.hasGui || !request.Has(MD_PIN_FLAG_PINPAD);
+    request.provider = createPinProvider(!request.hasGui || HasPinPad(), mayUseProgram);
 }
 
 void CPinDialogs::setOperation(dialog_request& request, uint64_t operation)

@@ -87,8 +87,8 @@ public:
 private:
     struct dialog_request;
 
-    /// The plain provider, which shows no window, unless a genuine program is there.
-    std::unique_ptr<CUIPinProvider> createPinProvider(bool silent) const;
+    /// The plain provider, which shows no window, unless a program may be used and a genuine one is there.
+    std::unique_ptr<CUIPinProvider> createPinProvider(bool silent, bool mayUseProgram) const;
 
     // The course that all dialogs share. Its steps throw CP11Exception.
     CK_RV runDialog(const char* name, CUIPinManager* manager, unsigned long role, unsigned long flags,

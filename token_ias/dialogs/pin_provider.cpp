@@ -18,7 +18,7 @@ std::string CPinDialogs::getPinProviderModule(const CP11CardToken& token)
     return ::getPinProviderModule(token, kProviderRules);
 }
 
-std::unique_ptr<CUIPinProvider> CPinDialogs::createPinProvider(bool silent) const
+std::unique_ptr<CUIPinProvider> CPinDialogs::createPinProvider(bool silent, bool mayUseProgram) const
 {
-    return ::createPinProvider(m_token, kProviderRules, silent);
+    return ::createPinProvider(m_token, kProviderRules, silent, mayUseProgram);
 }

@@ -124,7 +124,6 @@ bool CLoginAttempt::askForPin()
     if (m_kind.isSessionPin || staysOnPad) {
         flags |= dialogs.AttachPinPad(manager);
         flags |= m_kind.isSessionPin ? MD_PIN_FLAG_RETURN_VALUE : 0;
-        flags |= card.HasException(CKF_EX_NO_GUI) ? MD_PIN_FLAG_SILENT : 0;
     } else {
         dialogs.AttachVerifier(manager, m_kind.role);
     }

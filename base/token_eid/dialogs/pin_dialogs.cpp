@@ -97,9 +97,9 @@ pin_answer CPinDialogs::Ask(const pin_question& question)
         manager.InitInterface(m_card.GetChannel(), m_card.GetConnection());
         manager.InitInterface(static_cast<CPinPadDataHandler*>(this));
     }
-    provider = createPinProvider(m_token, kProviderRules, !question.needsWindow);
-    if (!question.needsWindow && m_card.HasException(CKF_EX_NO_GUI))
-        provider->SetSilent(true);
+    // Even to show nothing, the program would need a screen.
+    const bool mayUseProgram = question.needsWindow || !m_card.HasException(CKF_EX_NO_GUI);
+    provider = createPinProvider(m_token, kProviderRules, !question.needsWindow, mayUseProgram);
 
     const uint64_t noRetry = m_card.HasException(CKF_EX_PINPAD_NO_RETRY) ? UI_PIN_PP_FLAG_NO_RETRY : 0;
     SetDialogParam(manager, UI_PIN_PP_OPERATION, question.operation | noRetry);

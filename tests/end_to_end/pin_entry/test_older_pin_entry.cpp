@@ -53,6 +53,15 @@ TEST_F(OlderPinEntry, FollowsTheReadersKeypadInItsWindow)
     EXPECT_EQ(CKR_OK, importAndSign(session));
 }
 
+TEST_F(OlderPinEntry, NeedsOnlyTheReadersKeypadWhereThereIsNoScreen)
+{
+    unsetenv("DISPLAY");
+    const Session session = start("ExceptionP11=0x80000000", PinPadMode::Direct);
+    m_service.press(kReader, "1234E");
+    ASSERT_EQ(CKR_OK, session.login(CKU_USER, nullptr));
+    EXPECT_EQ(CKR_OK, importAndSign(session));
+}
+
 TEST_F(OlderPinEntry, EndsWhenTheCardIsPulled)
 {
     const Session session = start();

@@ -87,6 +87,17 @@ TEST_F(PinEntry, FollowsTheReadersKeypadInItsWindow)
     EXPECT_EQ(CKR_OK, makeSigner(session, KeyUse::Any)());
 }
 
+TEST_F(PinEntry, NeedsOnlyTheReadersKeypadWhereThereIsNoScreen)
+{
+    unsetenv("DISPLAY");
+    const Session session = start("ExceptionP11=0x80000000", PinPadMode::Direct);
+    m_service.press(kReader, "1234E");
+    ASSERT_EQ(CKR_OK, session.login(CKU_USER, nullptr));
+    const auto sign = makeSigner(session, KeyUse::SignatureOnly);
+    m_service.press(kReader, "123456E");
+    EXPECT_EQ(CKR_OK, sign());
+}
+
 TEST_F(PinEntry, EndsWhenTheCardIsPulled)
 {
     const Session session = start();
