@@ -67,8 +67,8 @@ if $is_inside; then
   demonstrate
   exit
 fi
-if $with_dialog && [ -z "${DISPLAY:-}" ]; then
-  echo "The dialog needs a screen, but DISPLAY is not set." >&2
+if $with_dialog && [ -z "${DISPLAY:-}${WAYLAND_DISPLAY:-}" ]; then
+  echo "The dialog needs a screen, but neither DISPLAY nor WAYLAND_DISPLAY is set." >&2
   exit 1
 fi
 if [ -z "$build" ]; then

@@ -19,6 +19,15 @@ constexpr const char* kCallerOption = "caller";
 constexpr const char* kCustomerOption = "customer";
 constexpr const char* kCustomer = "MD"; // the only one
 
+/// For GTK. Somebody's own settings stay.
+void ChooseDisplay()
+{
+    setenv("GDK_GL", "disable", 0); // looking for OpenGL takes longer than the rest of the start
+    // Only X11 keeps the dialog on top; GNOME and KDE bring it along with Wayland. A caller without WAYLAND_DISPLAY, as
+    // over ssh, gets no Wayland at all: GTK would find the same user's desktop, which may be far away and locked.
+    setenv("GDK_BACKEND", getenv("WAYLAND_DISPLAY") != nullptr ? "x11,wayland" : "x11", 0);
+}
+
 } // namespace
 
 wxMainApp::wxMainApp()
@@ -26,7 +35,7 @@ wxMainApp::wxMainApp()
     OpenProgramLog();
     LogPrint(LOG_INFO, "**** START %s v [%s] ****\n", kEdition.moduleName, kProgramGeneration.version);
     LogEnter("wxMainApp::wxMainApp()\n");
-    setenv("GDK_GL", "disable", 0); // looking for OpenGL takes longer than the rest of the start
+    ChooseDisplay();
     LogLeave("wxMainApp::wxMainApp( )\n");
 }
 

@@ -23,6 +23,7 @@ public:
         int number;
         if (fscanf(m_server, "%d %d", &m_process, &number) == 2)
             setenv("DISPLAY", (":" + std::to_string(number)).c_str(), 1);
+        unsetenv("WAYLAND_DISPLAY");
         setenv("NO_AT_BRIDGE", "1", 1); // there is no desktop around it
     }
     ~CTestDisplay()

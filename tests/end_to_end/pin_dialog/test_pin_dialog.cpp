@@ -2,9 +2,12 @@
 #include "tests/end_to_end/pin_dialog/pin_dialog_fixture.h"
 #include "tests/pinui/fake_pin_pad.h"
 
+#include <atomic>
 #include <chrono>
 #include <gtest/gtest.h>
 #include <sys/prctl.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -42,6 +45,36 @@ void AddKeys(std::initializer_list<const char*> names)
     }
     XCloseDisplay(display);
 }
+
+/// The user's Wayland desktop in the current folder. It sends programs away again.
+class CWaylandDesktop
+{
+public:
+    CWaylandDesktop() : m_listener(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0))
+    {
+        const sockaddr_un address = {AF_UNIX, "wayland-0"};
+        EXPECT_EQ(0, bind(m_listener, reinterpret_cast<const sockaddr*>(&address), sizeof address));
+        EXPECT_EQ(0, listen(m_listener, 5));
+        m_door = std::thread([this] {
+            for (int visitor; (visitor = accept(m_listener, nullptr, nullptr)) >= 0; close(visitor))
+                m_isVisited = true;
+        });
+    }
+    ~CWaylandDesktop()
+    {
+        shutdown(m_listener, SHUT_RDWR);
+        m_door.join();
+        close(m_listener);
+    }
+
+    /// Whether a program has come since the last call.
+    bool TakeVisit() { return m_isVisited.exchange(false); }
+
+private:
+    const int m_listener;
+    std::atomic<bool> m_isVisited = false;
+    std::thread m_door;
+};
 
 } // namespace
 
@@ -218,6 +251,29 @@ TEST_F(PinDialog, FailsWithoutADisplay)
     EXPECT_FALSE(manager.Init(&provider));
     EXPECT_EQ(233u, manager.GetLastError());
     EXPECT_LT(clock::now() - start, 4s);
+}
+
+TEST_F(PinDialog, PrefersX11AndOpensOnNoDesktopThatItsCallerIsNotOn)
+{
+    CWaylandDesktop desktop;
+    const struct
+    {
+        const char* environment;
+        bool isOnX11;
+        bool isOnWayland;
+    } rows[] = {
+        {"WAYLAND_DISPLAY=wayland-0", true, false},
+        {"WAYLAND_DISPLAY=wayland-0 DISPLAY=", false, true},
+        {"WAYLAND_DISPLAY=wayland-0 GDK_BACKEND=wayland", false, true},
+        {"DISPLAY=", false, false}, // over ssh, while the same user's screen is locked
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.environment);
+        const std::string command = std::string("XDG_RUNTIME_DIR=$PWD ") + row.environment + " '" PIN_PROGRAM "' -i 1";
+        EXPECT_EQ(255, WEXITSTATUS(system((command + " 2>/dev/null").c_str())));
+        EXPECT_EQ(row.isOnX11, GetLog().find("Run(") != std::string::npos);
+        EXPECT_EQ(row.isOnWayland, desktop.TakeVisit());
+    }
 }
 
 TEST_F(PinDialog, RefusesWrongArguments)
