@@ -208,6 +208,22 @@ TEST(StoredCertificates, AReplacementThatNeedsThePukKeepsTheOldOne)
     }
 }
 
+TEST(StoredCertificates, OneWhoseReplacementWasInterruptedIsNotTakenForTheNewOne)
+{
+    TestModule module(withKeys());
+    const Session first = module.openAsUser();
+    const CK_OBJECT_HANDLE old = first.findOne(CKO_CERTIFICATE, kRsaKey);
+    Attributes fields;
+    for (const CK_ATTRIBUTE_TYPE type : {CKA_ISSUER, CKA_SUBJECT, CKA_SERIAL_NUMBER, CKA_VALUE})
+        fields.emplace_back(type, first.get(old, type));
+
+    first.add(TestKey::rsa(1).certificate("renewed"));
+    CardFiles files(module); // their attributes are written before the certificate
+    files.write(kMscpDirectory, "kxc00", valueIn(fields));
+    files.insertInto(module);
+    EXPECT_EQ(1u, module.open().find(fields).size());
+}
+
 TEST(StoredCertificates, AReplacementWithoutRoomLeavesTheOldOne)
 {
     const Attributes renewed = TestKey::rsa(1).certificate("renewed");
