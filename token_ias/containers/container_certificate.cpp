@@ -49,16 +49,17 @@ void RequireDeleted(CMDWrapper& wrapper, CKeyContainer& container)
         {nullptr, 0}, [&] { Require(DeleteFile(wrapper, container).has_value(), CKR_DEVICE_ERROR); });
 }
 
-/// A public file keeps its old content until the new one is complete. Any other is made anew, because the new one is
-/// for everybody.
+/// The old content stays until the new one is complete. Only a file that needs a login goes before, because the new one
+/// is for everybody.
 void WriteFile(CMDWrapper& wrapper, CKeyContainer& container)
 {
     card_file_name name;
     NameFile(container, IsExchangeType(container.GetType()), name);
     const CByteRun value = GetRun(*container.GetCertificate(), CKA_VALUE);
-    const bool isKept = wrapper.ExistFile(kMscpDirectory, name) && wrapper.IsPublicFile(kMscpDirectory, name);
+    const bool exists = wrapper.ExistFile(kMscpDirectory, name);
+    const bool isKept = exists && wrapper.IsPublicFile(kMscpDirectory, name);
     container.GetKnownCertificate().Replace(value, [&] {
-        if (!isKept && DeleteFile(wrapper, container).value_or(false))
+        if (exists && !isKept && wrapper.DeleteFile(kMscpDirectory, name))
             LogPrint(LOG_INFO, "File%s existed.\n", "");
         const auto write = isKept ? RewriteCardFile : CreateCardFile;
         const write_result result = write(wrapper, kMscpDirectory, name, value, MD_FILE_EVERYONE_READ_USER_WRITE);

@@ -184,6 +184,12 @@ TEST(StoredCertificates, AReplacementThatNeedsThePukKeepsTheOldOne)
          }},
         {"the certificate", [](CardFiles& files) { files.leaveToPuk(kMscpDirectory, "kxc00"); }},
         {"the directory of the certificate", [](CardFiles& files) { files.leaveToPuk(kMscpDirectory); }},
+        {"the directory of a certificate that has the name for the other kind of key",
+         [](CardFiles& files) {
+             files.write(kMscpDirectory, "ksc00", files.read(kMscpDirectory, "kxc00"));
+             EXPECT_TRUE(files.wrapper().DeleteFile(kMscpDirectory, "kxc00"));
+             files.leaveToPuk(kMscpDirectory);
+         }},
         {"the container map", [](CardFiles& files) { files.leaveToPuk(kMscpDirectory, kContainerMapFile); }},
         {"the change counters", [](CardFiles& files) { files.leaveToPuk("", "cardcf"); }},
     };
