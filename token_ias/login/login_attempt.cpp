@@ -72,12 +72,13 @@ void CLoginAttempt::logIn(CK_SESSION_HANDLE hSession)
 }
 
 /// Programs that take a PIN from a file or a form repeat it for as long as the answer is CKR_PIN_INCORRECT, and would
-/// block the signature PIN at once. After any other code they go on, and the signature opens the dialog.
-void CLoginAttempt::requireNewValue(const std::vector<CSecureBytes>& refusedPins) const
+/// block the signature PIN at once. After any other code they go on, and the signature opens the dialog. A blocked PIN
+/// is never sent, and the answer must tell of that.
+void CLoginAttempt::requireNewValue(const std::vector<CSecureBytes>& refusedPins)
 {
     const CSecureBytes encrypted = EncryptPin(m_pin.data(), m_pin.size());
     const bool wasRefused = std::find(refusedPins.begin(), refusedPins.end(), encrypted) != refusedPins.end();
-    Require(!wasRefused, CKR_FUNCTION_REJECTED);
+    Require(!wasRefused || GetPinState(m_wrapper, m_kind.role).triesLeft == 0, CKR_FUNCTION_REJECTED);
 }
 
 void CLoginAttempt::checkTokenFlags(CK_FLAGS flags) const

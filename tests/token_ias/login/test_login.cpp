@@ -318,6 +318,15 @@ TEST(SignatureLogin, SendsARefusedValueOnlyOnce)
     EXPECT_EQ(CKR_OK, signWith(session, kQualifiedKey));
 }
 
+TEST(SignatureLogin, TellsThatThePinIsBlockedAlsoForARefusedValue)
+{
+    TestModule module;
+    const Session session = module.open();
+    for (const CK_RV code : {CKR_PIN_INCORRECT, CKR_PIN_LOCKED})
+        for (const char* pin : {"999999", "888888", "777777"})
+            EXPECT_EQ(code, session.login(CKU_CONTEXT_SPECIFIC, pin)) << pin;
+}
+
 TEST(SignatureLogin, SendsARefusedValueAgainWhenItMayHaveBecomeRight)
 {
     const struct
