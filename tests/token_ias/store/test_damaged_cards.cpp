@@ -333,6 +333,24 @@ TEST(ForeignCard, SignsThoughItsFileTellsAnotherPublicKey)
     }
 }
 
+TEST(ForeignCard, SignsWithAnEcKeyThoughItsFileTellsAnotherPoint)
+{
+    TestModule module(withKeys());
+    const Session first = module.open();
+    const TestKey key = TestKey::of(first, first.findOne(CKO_PUBLIC_KEY, kEcKey));
+    const Bytes otherPoint = valueIn(TestKey::newEc().publicKey(""), CKA_EC_POINT);
+    CardFiles files(module);
+    const Bytes publicKey = encodeObject("A2", {{CKA_EC_POINT, otherPoint}});
+    files.write(kP11Directory, "cont01", element("30", element("BD", publicKey))); // CKCT_ECDHE_256
+    files.insertInto(module);
+
+    const Session session = module.openAsUser();
+    ASSERT_EQ(1u, session.find({{CKA_CLASS, CKO_PUBLIC_KEY}, {CKA_EC_POINT, otherPoint}}).size());
+    const auto keys = session.find({{CKA_CLASS, CKO_PRIVATE_KEY}, {CKA_KEY_TYPE, CKK_EC}, {CKA_DECRYPT, true}});
+    ASSERT_EQ(1u, keys.size());
+    EXPECT_EQ(CKR_OK, key.checkSigning(session, keys[0]));
+}
+
 TEST(DamagedCard, AnyFirstChangeRepairsTheStaticKeys)
 {
     const std::function<CK_RV(const Session&)> changes[] = {
