@@ -36,9 +36,9 @@ TEST_F(PinEntry, ChangesThePinAndLogsInWithIt)
 TEST_F(PinEntry, UnblocksBothPins)
 {
     const Session session = start();
-    for (int i = 0; i < 3; ++i) {
-        session.login(CKU_USER, "0000");
-        session.login(CKU_CUSTOM_SIG_PIN, "0000");
+    for (const char* wrongPin : {"0000", "0001", "0002"}) { // a repeated signature PIN would spend no try
+        session.login(CKU_USER, wrongPin);
+        session.login(CKU_CUSTOM_SIG_PIN, wrongPin);
     }
     ASSERT_EQ(CKR_PIN_LOCKED, session.login());
     ASSERT_EQ(CKR_PIN_LOCKED, session.login(CKU_CUSTOM_SIG_PIN, kSignaturePin));
