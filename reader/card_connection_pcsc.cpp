@@ -21,6 +21,11 @@ constexpr uint64_t kReleaseTimeout = 3000;
 
 unsigned long GetCardCounter(const CPCSCReaderState& reader) { return reader.state >> 16; }
 
+bool IsConnectionUnknown(long result)
+{
+    return result == SCARD_E_INVALID_VALUE || result == SCARD_E_INVALID_HANDLE || result == SCARD_E_READER_UNAVAILABLE;
+}
+
 } // namespace
 
 /// SCardStatus would tell the same, but not before other programs have ended their transactions.
@@ -37,8 +42,8 @@ CPCSCReaderState AskReader(long context, const char* readerName)
 }
 
 CCardConnectionPCSC::CCardConnectionPCSC(const char* readerName, const CPCSCCard& card, unsigned long share,
-                                         unsigned long protocols)
-    : CCardConnection(CHANNEL_TYPE_PCSC, readerName, GetChannelProtocol(card.protocol), card.reader.atr),
+                                         unsigned long protocols, const CCardLoss& loss)
+    : CCardConnection(CHANNEL_TYPE_PCSC, readerName, GetChannelProtocol(card.protocol), card.reader.atr), m_loss(loss),
       m_caller(new CServiceCaller(card.context)), m_context(card.context), m_handle(card.handle), m_share(share),
       m_protocols(protocols), m_cardCounter(GetCardCounter(card.reader))
 {
@@ -65,13 +70,18 @@ struct CCardConnectionPCSC::Exchange
 template <typename Function, typename... Args>
 long CCardConnectionPCSC::Ask(const std::shared_ptr<Exchange>& exchange, Function function, Args... args) const
 {
-    return m_caller->Make([exchange, function, args...] { return CallPcsc(function, args...); });
+    const long result = m_caller->Make([exchange, function, args...] { return CallPcsc(function, args...); });
+    if (IsConnectionUnknown(result))
+        *m_loss = true;
+    return result;
 }
 
 unsigned long CCardConnectionPCSC::AskCardStatus() const
 {
     if (!IsUsable())
         return CARD_STATUS_UNKNOWN;
+    if (*m_loss)
+        return CARD_STATUS_ABSENT;
     const auto reader = std::make_shared<CPCSCReaderState>();
     const long result = m_caller->Make([reader, context = m_context, name = std::string(GetReaderName())] {
         *reader = AskReader(context, name.c_str());

@@ -4,6 +4,8 @@
 #include "reader/channel.h"
 #include "reader/service_caller.h"
 
+#include <atomic>
+#include <memory>
 #include <mutex>
 
 /// What the service says of a reader without waiting for anybody.
@@ -25,12 +27,17 @@ struct CPCSCCard
     bool isInTransaction = false;
 };
 
+/// Set when the service no longer knows a connection to the card. The reader has then been away, and came back so
+/// quickly that nobody saw it, or while the program was stopped. One for each time that a card is reported.
+using CCardLoss = std::shared_ptr<std::atomic<bool>>;
+
 /// All operations return 0 or the PC/SC error. One call at a time: a second thread that came into the PC/SC library
 /// with the same context would stop every other thread there, too.
 class CCardConnectionPCSC final : public CCardConnection
 {
 public:
-    CCardConnectionPCSC(const char* readerName, const CPCSCCard& card, unsigned long share, unsigned long protocols);
+    CCardConnectionPCSC(const char* readerName, const CPCSCCard& card, unsigned long share, unsigned long protocols,
+                        const CCardLoss& loss);
     ~CCardConnectionPCSC() override;
 
     /// Never waits, neither for a command of ours nor for another program.
@@ -65,6 +72,7 @@ private:
     bool IsUsable() const;
     bool IsInTransaction() const { return GetEpoch() != 0; }
 
+    const CCardLoss m_loss;
     std::mutex m_callLock;
     const CServiceThread::Owner<CServiceCaller> m_caller;
     const long m_context;

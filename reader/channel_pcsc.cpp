@@ -132,7 +132,8 @@ std::unique_ptr<CCardConnection> CChannelPCSC::MakeConnection(const char* reader
 
     std::unique_ptr<CCardConnection> connection;
     if (error == SCARD_S_SUCCESS) {
-        connection.reset(new (std::nothrow) CCardConnectionPCSC(readerName, card, share, protocols));
+        connection.reset(new (std::nothrow)
+                             CCardConnectionPCSC(readerName, card, share, protocols, m_monitor->GetCardLoss()));
         if (connection != nullptr) {
             SetReaderName(readerName);
         } else {

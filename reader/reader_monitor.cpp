@@ -215,6 +215,7 @@ void CChannelPCSC::CChannelPCSCMonitor::WatchReaders()
             return;
         }
         ReportReachedCards();
+        ReportLostCards();
         if (IsStopRequested())
             break;
         const unsigned long timeout = m_channel.HasLateConnectors() ? kLateCardInterval : kChangeTimeout;
@@ -308,6 +309,20 @@ void CChannelPCSC::CChannelPCSCMonitor::ReportReachedCards()
     }
 }
 
+/// They are reported as gone, and once more when they are there.
+void CChannelPCSC::CChannelPCSCMonitor::ReportLostCards()
+{
+    for (Reader& reader : m_readers) {
+        if (!reader.cardReported || !*reader.loss)
+            continue;
+        LogPrint(LOG_WARNING, "Reader ['%s'] has been away, its card is connected anew !\n", reader.name.c_str());
+        reader.cardReported = false;
+        reader.state = SCARD_STATE_UNAWARE;
+        Report(reader, EVT_CHANNEL_CARD_REMOVED);
+        m_stop.Wait(kLongestPause); // A reader that has only now been unplugged is still listed for a moment.
+    }
+}
+
 void CChannelPCSC::CChannelPCSCMonitor::UpdateCard(Reader& reader, unsigned long state)
 {
     LogPrint(LOG_DEBUG, "Reader ['%s'] : EventState( 0x%.8lx ) : CurrentState( 0x%.8lx )\n", reader.name.c_str(), state,
@@ -323,6 +338,8 @@ void CChannelPCSC::CChannelPCSCMonitor::UpdateCard(Reader& reader, unsigned long
         LogPrint(LOG_WARNING, "Reader ['%s'] -> SCARD_STATE_EXCLUSIVE\n", reader.name.c_str());
     // A card that another program has given back is reported again: it may have been out of reach the first time.
     if (HasUsableCard(state) && (!reader.cardReported || !HasUsableCard(before))) {
+        if (!reader.cardReported)
+            reader.loss = std::make_shared<std::atomic<bool>>(false);
         reader.cardReported = true;
         Report(reader, EVT_CHANNEL_CARD_INSERTED);
     }
@@ -342,6 +359,7 @@ void CChannelPCSC::CChannelPCSCMonitor::Report(const Reader& reader, unsigned lo
     if (const char* text = GetEventText(event, m_isFirstLook))
         LogPrint(LOG_INFO, "Reader ['%s'] -> %s\n", reader.name.c_str(), text);
     m_isReporting = true;
+    m_reportedLoss = reader.loss;
     m_channel.RaiseEvent(reader.name.c_str(), event);
     m_isReporting = false;
 }

@@ -1,6 +1,7 @@
 /// The thread that hears of readers and cards, and tells the channel's manager.
 #pragma once
 
+#include "reader/card_connection_pcsc.h"
 #include "reader/channel_pcsc.h"
 #include "reader/service_thread.h"
 
@@ -23,6 +24,11 @@ public:
     bool IsCurrentThread() const { return m_self == pthread_self(); }
     /// How many milliseconds an event handler may wait for a card that another program holds.
     unsigned GetConnectTimeout();
+    /// By which a new connection tells that it is lost. The monitor heeds only those that an event handler makes.
+    CCardLoss GetCardLoss() const
+    {
+        return IsCurrentThread() ? m_reportedLoss : std::make_shared<std::atomic<bool>>(false);
+    }
 
 private:
     struct Reader
@@ -30,6 +36,7 @@ private:
         std::string name;
         unsigned long state = 0; // as the service told it last
         bool cardReported = false;
+        CCardLoss loss = std::make_shared<std::atomic<bool>>(false); // of the card that was reported last
     };
 
     uint64_t Entry() override;
@@ -42,6 +49,7 @@ private:
     long UpdateReaders();
     long WaitForChange(unsigned long timeout);
     void ReportReachedCards();
+    void ReportLostCards();
     void UpdateCard(Reader& reader, unsigned long state);
     void LoseReader(Reader& reader);
     void Report(const Reader& reader, unsigned long event);
@@ -56,6 +64,7 @@ private:
 
     std::atomic<long> m_context{0};
     std::vector<Reader> m_readers;
+    CCardLoss m_reportedLoss;               // of the reader whose event is being handled
     std::atomic<bool> m_isReporting{false}; // The thread is in an event handler of the manager.
     bool m_findsReaders = true;             // those that are there from the start are found; later ones only connect
     bool m_isFirstLook = false;             // at the readers and cards of a service that has just been reached

@@ -198,6 +198,17 @@ void PcscService::unplug(const std::string& reader)
     waitFor("a reader to go", [&] { return listReaders().size() < before; });
 }
 
+void PcscService::replug(CardPlug& card, const std::string& reader)
+{
+    freeze();
+    fs::remove(fileOf(reader, ""));
+    fs::remove(socketOf(reader));
+    std::ofstream(fileOf(reader, ""));
+    thaw();
+    waitFor("the reader", [&] { return fs::exists(socketOf(reader)); });
+    insert(card, reader);
+}
+
 void PcscService::press(const std::string& reader, const std::string& keys)
 {
     writeFile(fileOf(reader, ".keys"), keys);

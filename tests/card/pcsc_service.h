@@ -30,6 +30,8 @@ public:
     std::string plug(const std::string& reader = "Test Reader", PinPadMode mode = PinPadMode::None);
     /// Returns when the reader is gone.
     void unplug(const std::string& reader = "Test Reader");
+    /// As a laptop's sleep does it: the reader has been away, and is back with its card, before anybody hears of it.
+    void replug(CardPlug& card, const std::string& reader = "Test Reader");
 
     /// Returns when the service knows of the card.
     void insert(CardPlug& card, const std::string& reader = "Test Reader");

@@ -56,3 +56,15 @@ private:
     std::condition_variable m_changed;
     std::vector<std::string> m_events;
 };
+
+/// Connects to each card that is reported, as the slot manager does.
+struct CConnectingHandler : CEventRecorder
+{
+    void OnChannelEvent(const CChannelEvent& event) override
+    {
+        if (event.GetEvent() == EVT_CHANNEL_CARD_INSERTED)
+            connection = event.GetChannel()->Connect(event.GetReaderName(), CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T0);
+        CEventRecorder::OnChannelEvent(event);
+    }
+    std::unique_ptr<CCardConnection> connection;
+};

@@ -13,19 +13,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-/// Connects to each card that is reported, as the slot manager does.
-struct CConnectingHandler : CEventRecorder
-{
-    void OnChannelEvent(const CChannelEvent& event) override
-    {
-        if (event.GetEvent() == EVT_CHANNEL_CARD_INSERTED)
-            connection = event.GetChannel()->Connect(event.GetReaderName(), CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T0);
-        CEventRecorder::OnChannelEvent(event);
-    }
-    std::unique_ptr<CCardConnection> connection;
-};
-
-/// The same in one step with the first transaction.
+/// Connects in one step with the first transaction.
 struct CReadingHandler : CEventRecorder
 {
     void OnChannelEvent(const CChannelEvent& event) override
@@ -410,6 +398,28 @@ TEST_F(CardAccess, FailsClearlyWhenTheCardHasGone)
     COtherProgram(m_reader).Begin();
     m_connection = Connect();
     EXPECT_EQ(0, Send());
+}
+
+TEST_F(CardAccess, IsReportedAsGoneOnceThoughItIsInUse)
+{
+    CConnectingHandler handler;
+    CChannelPCSC channel;
+    handler.RegisterChannel(&channel, false);
+    ASSERT_TRUE(channel.Open(CHANNEL_SCOPE_USER));
+    for (int i = 0; i < 5; ++i) {
+        ASSERT_NE(nullptr, handler.connection);
+        handler.Forget();
+        const auto user = std::async(std::launch::async, [&, connection = std::move(handler.connection)] {
+            while (CChannelLocker(&channel, connection.get()).IsHeld()) {
+            }
+        });
+        m_service.unplug();
+        EXPECT_THAT(handler.Take(2), ElementsAre("removed " + m_reader, "disconnected " + m_reader));
+        user.wait();
+        m_service.plug();
+        m_service.insert(m_plug);
+        EXPECT_THAT(handler.Take(2), ElementsAre("connected " + m_reader, "inserted " + m_reader));
+    }
 }
 
 TEST_F(CardAccess, FailsClearlyWhenTheServiceIsRestarted)

@@ -9,7 +9,6 @@
 
 #include <cstdlib>
 #include <cstring>
-#include <deque>
 #include <set>
 #include <string>
 
@@ -74,23 +73,15 @@ EXPORT int udev_monitor_get_fd(void*) { return g_events; }
 
 EXPORT udev_device* udev_monitor_receive_device(void*)
 {
-    static std::deque<std::pair<std::string, const char*>> waiting;
-    if (waiting.empty()) {
-        alignas(inotify_event) char buffer[4096];
-        const ssize_t size = read(g_events, buffer, sizeof buffer);
-        for (ssize_t i = 0; i < size;) {
-            const auto* event = reinterpret_cast<const inotify_event*>(buffer + i);
-            const bool added = event->mask & IN_CREATE;
-            if (event->len > 0 && isReader(event->name) && isNews(event->name, added))
-                waiting.emplace_back(event->name, added ? "add" : "remove");
-            i += static_cast<ssize_t>(sizeof *event + event->len);
-        }
-    }
-    if (waiting.empty())
+    // pcscd asks once each time that there is something to read, so this has room for one event and not for two.
+    alignas(inotify_event) char buffer[sizeof(inotify_event) + 32];
+    if (read(g_events, buffer, sizeof buffer) <= 0)
         return nullptr;
-    const auto [name, action] = waiting.front();
-    waiting.pop_front();
-    return newDevice(name, action);
+    const auto* event = reinterpret_cast<const inotify_event*>(buffer);
+    const bool added = event->mask & IN_CREATE;
+    if (event->len == 0 || !isReader(event->name) || !isNews(event->name, added))
+        return nullptr;
+    return newDevice(event->name, added ? "add" : "remove");
 }
 
 EXPORT void* udev_enumerate_new(void*) { return &g_object; }

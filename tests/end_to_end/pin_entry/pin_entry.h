@@ -73,7 +73,7 @@ protected:
     const std::filesystem::path m_previousFolder = std::filesystem::current_path();
     CTestDisplay m_display;
     Card m_card{Profile()};
-    PcscService m_service{{kReader}};
+    PcscService m_service{{kReader, "Other"}};
     CardPlug m_plug{m_card};
     std::optional<CLoadedModule> m_module;
 };

@@ -106,6 +106,25 @@ TEST_F(PinEntry, EndsWhenTheCardIsPulled)
                   "PIN verification", [&] { m_plug.remove(); }, [&] { return session.login(CKU_USER, nullptr); }));
 }
 
+TEST_F(PinEntry, LeavesTheCardUsableWhenItsReaderIsReplugged)
+{
+    const Session session = start();
+    const auto replugAndType = [&] {
+        m_service.plug("Other"); // The monitor reports it only after the dialog, and sees nothing else until then.
+        m_service.replug(m_plug, kReader);
+        CTestDisplay::Type({kUserPin, "Return"});
+    };
+    EXPECT_EQ(CKR_DEVICE_REMOVED,
+              answer("PIN verification", replugAndType, [&] { return session.login(CKU_USER, nullptr); }));
+
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+    while (session.login() == CKR_DEVICE_REMOVED && std::chrono::steady_clock::now() < end)
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    for (CK_SLOT_ID slot = 0; m_module->GetSlots(CK_TRUE).empty();)
+        EXPECT_EQ(CKR_OK, (*m_module)->C_WaitForSlotEvent(0, &slot, nullptr));
+    EXPECT_EQ(CKR_OK, Session(m_module->GetFunctions(), m_module->GetSlots(CK_TRUE).at(0)).login());
+}
+
 TEST_F(PinEntry, RefusesAProgramWithAChangedByte)
 {
     const Session session = start();

@@ -84,6 +84,32 @@ TEST_F(ScriptedService, ReportsTheSwapOfACardThatWasThereBeforeTheService)
     EXPECT_THAT(m_events.Take(2), ElementsAre("removed A", "inserted A"));
 }
 
+TEST_F(ScriptedService, ReportsACardAnewWhoseConnectionTheServiceNoLongerKnows)
+{
+    CConnectingHandler handler;
+    CChannelPCSC channel;
+    handler.RegisterChannel(&channel, false);
+    g_pcsc.setReaders({{"A", kCard}});
+    ASSERT_TRUE(channel.Open(CHANNEL_SCOPE_USER));
+    handler.Forget();
+    const auto begin = [&](CCardConnection* connection, long result) {
+        g_pcsc.answer("SCardBeginTransaction", {result});
+        EXPECT_FALSE(channel.BeginExclusive(connection));
+    };
+    for (const long result : {SCARD_E_INVALID_VALUE, SCARD_E_INVALID_HANDLE, SCARD_E_READER_UNAVAILABLE}) {
+        SCOPED_TRACE(result);
+        const auto former = std::move(handler.connection);
+        begin(former.get(), result);
+        EXPECT_EQ(CARD_STATUS_ABSENT, former->GetCardStatus());
+        EXPECT_THAT(handler.Take(2), ElementsAre("removed A", "inserted A"));
+        begin(former.get(), result); // says nothing of the new connection
+    }
+    begin(handler.connection.get(), SCARD_E_SHARING_VIOLATION);
+    begin(handler.connection.get(), SCARD_W_REMOVED_CARD);
+    std::this_thread::sleep_for(std::chrono::milliseconds(1100)); // The monitor looks once a second.
+    EXPECT_THAT(handler.Take(0), IsEmpty());
+}
+
 TEST_F(ScriptedService, StartsAgainAfterAFailure)
 {
     OpenWithCard();
