@@ -94,7 +94,7 @@ long CChannelPCSC::CChannelPCSCMonitor::Begin(unsigned long scope)
     m_readers.clear();
     m_findsReaders = true;
     m_startTime = std::chrono::steady_clock::now();
-    if (!Start() || m_started.Wait(kStartTimeout) != kWaitObtained)
+    if (!Start() || !CServiceCaller::Await(m_started, kStartTimeout))
         return SCARD_E_UNEXPECTED;
     return m_startResult;
 }

@@ -57,18 +57,25 @@ bool CServiceCaller::DoesServiceHang() { return g_hangingProcess == getpid(); }
 
 unsigned CServiceCaller::GetHangCount() { return g_hangCount; }
 
+bool CServiceCaller::Await(CTEvent& event, uint64_t timeout)
+{
+    for (uint64_t waited = 0; event.Wait(kPatience) != kWaitObtained; waited += kPatience)
+        if (waited + kPatience >= timeout || DoesServiceHang() || !DoesServiceAnswer())
+            return false;
+    return true;
+}
+
 long CServiceCaller::Make(std::function<long()> call)
 {
     CTNoCancel untilTheAnswer; // Nobody else would take it.
+    if (!IsAtWork())
+        return SCARD_E_NO_SERVICE; // The thread that was left behind still uses m_call.
     m_call = std::move(call);
     m_hasCall.Set();
-    while (m_hasResult.Wait(kPatience) != kWaitObtained) {
-        if (DoesServiceHang() || !DoesServiceAnswer()) {
-            End(0);
-            return SCARD_E_NO_SERVICE;
-        }
-    }
-    return m_result;
+    if (Await(m_hasResult, kWaitForever))
+        return m_result;
+    End(0);
+    return SCARD_E_NO_SERVICE;
 }
 
 uint64_t CServiceCaller::Entry()

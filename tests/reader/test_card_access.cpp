@@ -440,9 +440,13 @@ TEST_F(CardAccess, FailsClearlyWhenTheServiceIsRestarted)
 
 TEST_F(CardAccess, FailsClearlyWhenTheServiceHangs)
 {
+    m_card.power(false);
+    EXPECT_EQ(SCARD_E_NOT_TRANSACTED, Send()); // so that the next transaction looks for the card first
+    m_card.power(true);
     m_service.freeze();
     const auto start = Clock::now();
-    EXPECT_EQ(SCARD_E_NO_SERVICE, Send());
+    EXPECT_FALSE(m_channel.BeginExclusive(m_connection.get()));
+    EXPECT_EQ(SCARD_E_NO_SERVICE, m_channel.GetLastError());
     EXPECT_LT(Clock::now() - start, milliseconds(15000));
     const auto known = Clock::now();
     EXPECT_NE(0, Send());

@@ -102,6 +102,17 @@ TEST_F(ReaderEvents, WaitForAServiceThatIsMissing)
     EXPECT_THAT(m_events.Take(1), ElementsAre("connected Test Reader 00 00"));
 }
 
+TEST_F(ReaderEvents, FailToBeginWhenTheServiceHangs)
+{
+    m_events.RegisterChannel(&m_channel, false);
+    m_service.freeze();
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_FALSE(m_channel.Open(CHANNEL_SCOPE_USER));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(15));
+    m_service.thaw();
+    EXPECT_TRUE(m_channel.Open(CHANNEL_SCOPE_USER)); // It waits for the threads that were left behind.
+}
+
 TEST_F(ReaderEvents, KeepQuietAboutACardThatAnotherProgramHolds)
 {
     m_service.plug();
