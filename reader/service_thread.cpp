@@ -31,7 +31,8 @@ void CServiceThread::End(uint64_t timeout)
     Wait(timeout);
     if (!IsRunning())
         return;
-    LogPrint(LOG_WARNING, "A thread is left behind, the PC/SC service does not answer !\n");
+    LogPrint(LOG_WARNING, MayWaitForCard() ? "A thread is left behind, it still waits for a card !\n"
+                                           : "A thread is left behind, the PC/SC service does not answer !\n");
     m_isLeftBehind = true;
     ++m_users;
     ListAsLeftBehind();
