@@ -68,7 +68,7 @@ struct CCardConnectionPCSC::Exchange
 };
 
 template <typename Function, typename... Args>
-long CCardConnectionPCSC::Ask(const std::shared_ptr<Exchange>& exchange, Function function, Args... args) const
+long CCardConnectionPCSC::MakeCall(const std::shared_ptr<Exchange>& exchange, Function function, Args... args) const
 {
     const long result = m_caller->Make([exchange, function, args...] { return CallPcsc(function, args...); });
     if (IsConnectionUnknown(result))
@@ -113,8 +113,8 @@ std::string CCardConnectionPCSC::GetReaderModel()
     exchange->received.resize(kLongestName);
     exchange->length = kLongestName - 1;
     if (LogPcscResult("SCardGetAttrib(SCARD_ATTR_VENDOR_IFD_TYPE)",
-                      Ask(exchange, SCardGetAttrib, m_handle, SCARD_ATTR_VENDOR_IFD_TYPE, exchange->received.data(),
-                          &exchange->length)) != 0)
+                      MakeCall(exchange, SCardGetAttrib, m_handle, SCARD_ATTR_VENDOR_IFD_TYPE,
+                               exchange->received.data(), &exchange->length)) != 0)
         return {};
     return reinterpret_cast<const char*>(exchange->received.data());
 }
@@ -125,7 +125,7 @@ long CCardConnectionPCSC::Disconnect(unsigned long disposition)
     if (!IsUsable())
         return SCARD_E_INVALID_PARAMETER;
     const long result =
-        LogPcscResult("SCardDisconnect", Ask(nullptr, SCardDisconnect, m_handle, GetPcscDisposition(disposition)));
+        LogPcscResult("SCardDisconnect", MakeCall(nullptr, SCardDisconnect, m_handle, GetPcscDisposition(disposition)));
     if (result == SCARD_S_SUCCESS) {
         m_caller->End(kReleaseTimeout);
         m_handle = 0;
@@ -143,11 +143,12 @@ long CCardConnectionPCSC::ConnectAnew(unsigned long& protocol)
 {
     const auto exchange = std::make_shared<Exchange>();
     exchange->readerName = GetReaderName();
-    const long result = LogPcscResult(
-        "SCardConnect", Ask(exchange, SCardConnect, m_context, exchange->readerName.c_str(), GetPcscShareMode(m_share),
-                            GetPcscProtocols(m_protocols), &exchange->handle, &exchange->protocol));
+    const long result =
+        LogPcscResult("SCardConnect", MakeCall(exchange, SCardConnect, m_context, exchange->readerName.c_str(),
+                                               GetPcscShareMode(m_share), GetPcscProtocols(m_protocols),
+                                               &exchange->handle, &exchange->protocol));
     if (result == SCARD_S_SUCCESS) {
-        LogPcscResult("SCardDisconnect", Ask(nullptr, SCardDisconnect, m_handle, SCARD_LEAVE_CARD));
+        LogPcscResult("SCardDisconnect", MakeCall(nullptr, SCardDisconnect, m_handle, SCARD_LEAVE_CARD));
         m_handle = exchange->handle;
         protocol = exchange->protocol;
     }
@@ -160,8 +161,8 @@ long CCardConnectionPCSC::ReconnectCard()
     const auto reconnect = [&](DWORD disposition) {
         const auto exchange = std::make_shared<Exchange>();
         const long result =
-            LogPcscResult("SCardReconnect", Ask(exchange, SCardReconnect, m_handle, GetPcscShareMode(m_share),
-                                                GetPcscProtocols(m_protocols), disposition, &exchange->protocol));
+            LogPcscResult("SCardReconnect", MakeCall(exchange, SCardReconnect, m_handle, GetPcscShareMode(m_share),
+                                                     GetPcscProtocols(m_protocols), disposition, &exchange->protocol));
         protocol = exchange->protocol;
         return result;
     };
@@ -200,7 +201,7 @@ long CCardConnectionPCSC::BeginTransaction()
     return CallCard("SCardBeginTransaction", [this] {
         if (m_mayLackPower && !IsInTransaction() && AskCardStatus() == CARD_STATUS_PRESENT)
             ReconnectCard(); // when it fails, so does the transaction
-        const long result = IsInTransaction() ? SCARD_S_SUCCESS : Ask(nullptr, SCardBeginTransaction, m_handle);
+        const long result = IsInTransaction() ? SCARD_S_SUCCESS : MakeCall(nullptr, SCardBeginTransaction, m_handle);
         if (result == SCARD_S_SUCCESS)
             TransactionBegun();
         return result;
@@ -215,7 +216,7 @@ long CCardConnectionPCSC::EndTransaction()
     TransactionEnded();
     if (IsInTransaction())
         return SCARD_S_SUCCESS;
-    return LogPcscResult("SCardEndTransaction", Ask(nullptr, SCardEndTransaction, m_handle, SCARD_LEAVE_CARD));
+    return LogPcscResult("SCardEndTransaction", MakeCall(nullptr, SCardEndTransaction, m_handle, SCARD_LEAVE_CARD));
 }
 
 long CCardConnectionPCSC::Transmit(const CBuffer& command, CBuffer& answer)
@@ -225,9 +226,9 @@ long CCardConnectionPCSC::Transmit(const CBuffer& command, CBuffer& answer)
     exchange->received.resize(kReaderGeneration.answerRoom);
     const auto transmit = [&] {
         exchange->length = exchange->received.size();
-        const long result =
-            Ask(exchange, SCardTransmit, m_handle, GetProtocol() == CHANNEL_PROTOCOL_T1 ? SCARD_PCI_T1 : SCARD_PCI_T0,
-                exchange->sent.data(), exchange->sent.size(), nullptr, exchange->received.data(), &exchange->length);
+        const long result = MakeCall(
+            exchange, SCardTransmit, m_handle, GetProtocol() == CHANNEL_PROTOCOL_T1 ? SCARD_PCI_T1 : SCARD_PCI_T0,
+            exchange->sent.data(), exchange->sent.size(), nullptr, exchange->received.data(), &exchange->length);
         m_mayLackPower = result == SCARD_E_NOT_TRANSACTED || result == SCARD_E_PROTO_MISMATCH;
         return result;
     };
@@ -250,8 +251,8 @@ long CCardConnectionPCSC::Control(unsigned long code, const CBuffer& in, CBuffer
     exchange->sent.assign(in.GetData(), in.GetData() + in.GetLength());
     exchange->received.resize(out.GetLength());
     const long result = CallCard("SCardControl", [&] {
-        return Ask(exchange, SCardControl, m_handle, code, exchange->sent.data(), exchange->sent.size(),
-                   exchange->received.data(), exchange->received.size(), &exchange->length);
+        return MakeCall(exchange, SCardControl, m_handle, code, exchange->sent.data(), exchange->sent.size(),
+                        exchange->received.data(), exchange->received.size(), &exchange->length);
     });
     out.Clear();
     if (result == SCARD_S_SUCCESS && exchange->length > 0 && !out.Append(exchange->received.data(), exchange->length))

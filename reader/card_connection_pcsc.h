@@ -57,7 +57,7 @@ private:
     /// The memory that a call reads and writes. The call may outlive its caller, when the service hangs.
     struct Exchange;
     template <typename Function, typename... Args>
-    long Ask(const std::shared_ptr<Exchange>& exchange, Function function, Args... args) const;
+    long MakeCall(const std::shared_ptr<Exchange>& exchange, Function function, Args... args) const;
 
     /// Makes the call, and again after a reconnect when the card has been reset.
     template <typename Call>

@@ -10,7 +10,8 @@
 class CWaitCanceller final : public CServiceThread
 {
 public:
-    /// The function calls SCardCancel.
+    /// The function calls SCardCancel. During a fork it must be that function itself, because CallPcsc waits for the
+    /// fork's end.
     CWaitCanceller(long context, long (*cancel)(long)) : m_context(context), m_cancel(cancel) {}
 
 private:
