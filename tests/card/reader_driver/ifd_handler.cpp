@@ -25,13 +25,16 @@ std::shared_ptr<Reader> find(DWORD lun)
     return found == g_readers.end() ? nullptr : found->second;
 }
 
-/// pcscd's polling thread waits here, so that a change is seen at once.
+/// pcscd's polling thread waits here, so that a change is seen at once. When the reader goes, pcscd cancels the thread.
+/// That must happen here: elsewhere it may hold a lock of pcscd's own, and then nobody gets an answer any more.
 RESPONSECODE waitForCardChange(DWORD lun, int timeout)
 {
     const std::shared_ptr<Reader> reader = find(lun);
     if (!reader)
         return IFD_NO_SUCH_DEVICE;
+    pthread_setcancelstate(PTHREAD_CANCEL_ENABLE, nullptr);
     reader->waitForCardChange(timeout);
+    pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, nullptr);
     return IFD_SUCCESS;
 }
 
