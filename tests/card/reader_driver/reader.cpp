@@ -17,6 +17,10 @@ namespace {
 /// itself have found the reader empty.
 constexpr int kEmptyRounds = 2;
 
+/// What hasCard last told this thread. The one that waits for changes would miss a card that another has let in since.
+thread_local int t_knownCard = -1;
+constexpr int kWaitStep = 50;
+
 PinPadMode readMode(const std::string& path)
 {
     std::string name;
@@ -63,7 +67,8 @@ bool Reader::hasCard()
     }
     if (m_card < 0 && m_emptyRounds == 0)
         m_card = accept4(m_listener, nullptr, nullptr, SOCK_CLOEXEC);
-    return m_card >= 0;
+    t_knownCard = m_card;
+    return t_knownCard >= 0;
 }
 
 void Reader::waitForCardChange(int timeout)
@@ -72,9 +77,11 @@ void Reader::waitForCardChange(int timeout)
         --m_emptyRounds;
         return;
     }
-    const int card = m_card;
+    const int card = t_knownCard;
     pollfd change{card >= 0 ? card : m_listener, static_cast<short>(card >= 0 ? POLLRDHUP : POLLIN), 0};
-    poll(&change, 1, timeout);
+    for (int waited = 0; waited < timeout && m_card == card; waited += kWaitStep)
+        if (poll(&change, 1, kWaitStep) != 0)
+            break;
 }
 
 void Reader::powerOff() { send({0}); }
