@@ -69,6 +69,28 @@ protected:
         return bytes == Bytes{0x12, 0x34, 0x90, 0x00} ? 0 : 1;
     }
 
+    /// The call is the first one that meets it.
+    void ExpectAClearFailureWhenTheServiceHangs(const std::function<unsigned long()>& call)
+    {
+        m_service.freeze();
+        const auto start = Clock::now();
+        EXPECT_EQ(SCARD_E_NO_SERVICE, call());
+        EXPECT_LT(Clock::now() - start, milliseconds(15000));
+        const auto known = Clock::now();
+        EXPECT_NE(0, Send());
+        EXPECT_EQ(CARD_STATUS_UNKNOWN, m_connection->GetCardStatus());
+        EXPECT_FALSE(m_channel.Disconnect(m_connection.get(), CHANNEL_CARD_LEAVE));
+        m_connection.reset();
+        EXPECT_LT(Clock::now() - known, milliseconds(1500));
+
+        m_service.thaw();
+        EXPECT_THAT(m_events.Take(4), ElementsAre("removed " + m_reader, "disconnected " + m_reader,
+                                                  "connected " + m_reader, "inserted " + m_reader));
+        m_connection = Connect();
+        ASSERT_NE(nullptr, m_connection);
+        EXPECT_EQ(0, Send());
+    }
+
     PcscService m_service{{"Test Reader", "Other Reader"}};
     std::string m_reader;
     EchoCard m_card;
@@ -440,27 +462,16 @@ TEST_F(CardAccess, FailsClearlyWhenTheServiceIsRestarted)
 
 TEST_F(CardAccess, FailsClearlyWhenTheServiceHangs)
 {
+    ExpectAClearFailureWhenTheServiceHangs([&] { return Send(); });
+}
+
+TEST_F(CardAccess, FailsClearlyWhenTheServiceHangsAfterALostAnswer)
+{
     m_card.power(false);
     EXPECT_EQ(SCARD_E_NOT_TRANSACTED, Send()); // so that the next transaction looks for the card first
     m_card.power(true);
-    m_service.freeze();
-    const auto start = Clock::now();
-    EXPECT_FALSE(m_channel.BeginExclusive(m_connection.get()));
-    EXPECT_EQ(SCARD_E_NO_SERVICE, m_channel.GetLastError());
-    EXPECT_LT(Clock::now() - start, milliseconds(15000));
-    const auto known = Clock::now();
-    EXPECT_NE(0, Send());
-    EXPECT_EQ(CARD_STATUS_UNKNOWN, m_connection->GetCardStatus());
-    EXPECT_FALSE(m_channel.Disconnect(m_connection.get(), CHANNEL_CARD_LEAVE));
-    m_connection.reset();
-    EXPECT_LT(Clock::now() - known, milliseconds(1500));
-
-    m_service.thaw();
-    EXPECT_THAT(m_events.Take(4), ElementsAre("removed " + m_reader, "disconnected " + m_reader,
-                                              "connected " + m_reader, "inserted " + m_reader));
-    m_connection = Connect();
-    ASSERT_NE(nullptr, m_connection);
-    EXPECT_EQ(0, Send());
+    ExpectAClearFailureWhenTheServiceHangs(
+        [&]() -> unsigned long { return m_channel.BeginExclusive(m_connection.get()) ? 0 : m_channel.GetLastError(); });
 }
 
 TEST_F(CardAccess, IsClosedInAForkedChild)

@@ -27,26 +27,24 @@ bool IsListedButGone(CMDWrapper& wrapper, const char* name)
 }
 
 /// Under both names, because other programs may have used that for the other kind of key, but for the name that is to
-/// be kept. Tells whether there was one; nothing when one stays.
-std::optional<bool> DeleteFile(CMDWrapper& wrapper, const CKeyContainer& container, const char* kept = "")
+/// be kept. False when another one stays.
+bool DeleteFile(CMDWrapper& wrapper, const CKeyContainer& container, const char* kept = "")
 {
-    bool isDeleted = false;
     for (const bool exchange : {true, false}) {
         card_file_name name;
         NameFile(container, exchange, name);
         if (strcmp(name, kept) == 0 || !wrapper.ExistFile(kMscpDirectory, name))
             continue;
         if (!wrapper.DeleteFile(kMscpDirectory, name) && !IsListedButGone(wrapper, name))
-            return std::nullopt;
-        isDeleted = true;
+            return false;
     }
-    return isDeleted;
+    return true;
 }
 
 void RequireDeleted(CMDWrapper& wrapper, CKeyContainer& container)
 {
-    container.GetKnownCertificate().Replace(
-        {nullptr, 0}, [&] { Require(DeleteFile(wrapper, container).has_value(), CKR_DEVICE_ERROR); });
+    container.GetKnownCertificate().Replace({nullptr, 0},
+                                            [&] { Require(DeleteFile(wrapper, container), CKR_DEVICE_ERROR); });
 }
 
 /// The old content stays until the new one is complete. Only a file that needs a login goes before, because the new one
@@ -63,8 +61,7 @@ void WriteFile(CMDWrapper& wrapper, CKeyContainer& container)
             LogPrint(LOG_INFO, "File%s existed.\n", "");
         const auto write = isKept ? RewriteCardFile : CreateCardFile;
         const write_result result = write(wrapper, kMscpDirectory, name, value, MD_FILE_EVERYONE_READ_USER_WRITE);
-        Require(result.failed == write_result::None && DeleteFile(wrapper, container, name).has_value(),
-                CKR_DEVICE_ERROR);
+        Require(result.failed == write_result::None && DeleteFile(wrapper, container, name), CKR_DEVICE_ERROR);
     });
 }
 
