@@ -47,9 +47,16 @@ protected:
     CK_RV Forward(const char* nameBefore, const char* nameAfter, function_pointer<Args...> function,
                   typename same<Args>::type... args)
     {
+        return RunLogged(
+            nameBefore, nameAfter, [&] { return Call(function, args...); }, args...);
+    }
+
+    template <typename Work, typename... Args>
+    CK_RV RunLogged(const char* nameBefore, const char* nameAfter, const Work& work, Args... args)
+    {
         if (IsLogging())
             LogEnter("CP11Module::%s(%s)\n", nameBefore, CArgumentText(args...).Get());
-        const CK_RV rv = Call(function, args...);
+        const CK_RV rv = work();
         if (IsLogging())
             LogLeave("CP11Module::%s( 0x%.8lx ) [ %s ]\n", nameAfter, rv, GetCkrName(rv));
         return rv;

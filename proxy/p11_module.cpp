@@ -1,5 +1,29 @@
 #include "proxy/p11_module.h"
 
+#include "common/threads/thread.h"
+#include "pkcs11/api/exported_call.h"
+
+#include <new>
+
+namespace {
+
+constexpr uint64_t kLongWait = 1000; // milliseconds
+
+} // namespace
+
+class CP11Module::CInitializeThread final : public CTThread
+{
+public:
+    CInitializeThread(CP11Module& module, CK_VOID_PTR pInitArgs) : m_module(module), m_pInitArgs(pInitArgs) {}
+    ~CInitializeThread() override { Wait(kWaitForever); }
+
+private:
+    uint64_t Entry() override { return m_module.CallInitialize(m_pInitArgs); }
+
+    CP11Module& m_module;
+    CK_VOID_PTR m_pInitArgs;
+};
+
 CP11Module::CP11Module(const char* path)
     // This line stands before those of the library.
     : m_initialized((LogEnter("CP11Module::CP11Module(%p)\n", static_cast<const void*>(path)), false))
@@ -53,9 +77,35 @@ CK_RV CP11Module::Unload()
     return m_lastResult;
 }
 
-CK_RV CP11Module::C_Initialize(CK_VOID_PTR pInitArgs)
+void CP11Module::BeginInitialize(CK_VOID_PTR pInitArgs)
 {
-    const CK_RV rv = CP11Forwarder::C_Initialize(pInitArgs);
+    if (m_initializing != nullptr)
+        return;
+    m_initializing.reset(new (std::nothrow) CInitializeThread(*this, pInitArgs));
+    if (m_initializing != nullptr && !m_initializing->Start())
+        m_initializing.reset();
+}
+
+/// An exception would end the program when it left a thread of ours.
+CK_RV CP11Module::CallInitialize(CK_VOID_PTR pInitArgs)
+{
+    m_lastResult = GetResult([&] { return Call(&CK_FUNCTION_LIST::C_Initialize, pInitArgs); });
+    return m_lastResult;
+}
+
+CK_RV CP11Module::C_Initialize(CK_VOID_PTR pInitArgs, const std::function<void()>& onLongWait)
+{
+    const auto getResult = [&] {
+        BeginInitialize(pInitArgs);
+        if (m_initializing == nullptr) // There can be no more threads.
+            return CallInitialize(pInitArgs);
+        m_initializing->Wait(kLongWait);
+        if (m_initializing->IsRunning())
+            onLongWait();
+        m_initializing.reset(); // when its thread has ended
+        return m_lastResult;
+    };
+    const CK_RV rv = RunLogged("C_Initialize", "C_Initialize", getResult, pInitArgs);
     if (rv == CKR_OK)
         m_initialized = true;
     return rv;

@@ -5,6 +5,9 @@
 #include "proxy/dynamic_library.h"
 #include "proxy/p11_forwarder.h"
 
+#include <functional>
+#include <memory>
+
 constexpr CK_SLOT_ID kNoSlot = ~0UL;
 
 class CP11Module final : public CP11Forwarder
@@ -17,8 +20,12 @@ public:
     /// Does not finalise the module.
     CK_RV Unload();
 
+    /// Lets the module initialise on a thread of its own. C_Initialize must follow, and waits for the result.
+    void BeginInitialize(CK_VOID_PTR pInitArgs);
+
     // These differ a little from the others.
-    CK_RV C_Initialize(CK_VOID_PTR pInitArgs);
+    /// Tells when it takes long, and goes on waiting.
+    CK_RV C_Initialize(CK_VOID_PTR pInitArgs, const std::function<void()>& onLongWait);
     CK_RV C_Finalize(CK_VOID_PTR pReserved);
     CK_RV C_GetOperationState(CK_SESSION_HANDLE hSession, CK_BYTE_PTR pState, CK_ULONG_PTR pulStateLen);
     CK_RV C_WaitForSlotEvent(CK_FLAGS flags, CK_SLOT_ID_PTR pSlot, CK_VOID_PTR pReserved);
@@ -28,15 +35,21 @@ public:
     /// What the log calls it.
     const char* GetName() const { return GetFileName(GetPath()); }
     bool IsInitialized() const { return m_initialized; }
+    /// One file under two names is one library.
+    bool IsSameLibrary(const CP11Module& other) const { return m_functions == other.m_functions; }
 
     /// The slot of the latest event that nobody has asked for yet; kNoSlot without one.
     CK_SLOT_ID GetEventSlot() const { return m_eventSlot; }
     void SetEventSlot(CK_SLOT_ID slot) { m_eventSlot = slot; }
 
 private:
+    class CInitializeThread;
+
     CK_RV Open(const char* path);
+    CK_RV CallInitialize(CK_VOID_PTR pInitArgs);
 
     bool m_initialized;
     CK_SLOT_ID m_eventSlot = kNoSlot;
     CDynamicLibrary m_library;
+    std::unique_ptr<CInitializeThread> m_initializing;
 };

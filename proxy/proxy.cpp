@@ -18,6 +18,15 @@ void LogModule(const CP11Module* module)
         LogPrint(LOG_INFO, "Module : %s\n", module->GetName());
 }
 
+/// False for a file that is there under an earlier name, too: then the earlier one is asked before.
+bool IsFirstOfItsLibrary(const CP11Module& module, const CP11ModuleManager& modules)
+{
+    for (const CP11Module* first : modules)
+        if (first->IsSameLibrary(module))
+            return first == &module;
+    return false;
+}
+
 /// Lets others have a mutex for the length of a scope.
 class CMutexPause
 {
@@ -41,14 +50,7 @@ CK_RV CProxy::Initialize(CK_VOID_PTR pInitArgs)
         usleep(1000);
     }
     LoadModules();
-    for (CP11Module* module : m_modules) {
-        module->SetEventSlot(kNoSlot);
-        LogModule(module);
-        if (module->IsInitialized())
-            module->ClearLastResult(); // whatever the latest call has met, the module is ready
-        else
-            module->C_Initialize(pInitArgs);
-    }
+    InitializeModules(pInitArgs);
 
     CK_RV failure = CKR_OK;
     for (CK_BBOOL tokenPresent : {CK_TRUE, CK_FALSE}) // slots with a token get the first ids
@@ -70,6 +72,26 @@ void CProxy::LoadModules()
             continue;
         LogPrint(LOG_INFO, "[%d] -> %s\n", number, path->c_str());
         m_modules.AddModule(path->c_str());
+    }
+}
+
+void CProxy::InitializeModules(CK_VOID_PTR pInitArgs)
+{
+    CTNoCancel untilAllHaveAnswered;
+    for (auto module = m_modules.begin(); module != m_modules.end(); ++module) {
+        (*module)->SetEventSlot(kNoSlot);
+        LogModule(*module);
+        if ((*module)->IsInitialized()) {
+            (*module)->ClearLastResult(); // whatever the latest call has met, the module is ready
+            continue;
+        }
+        // In turn, because modules get into each other's way at a card. But each waits for seconds while another
+        // program holds the card or the PC/SC service hangs: when this one takes long, all others begin, too.
+        (*module)->C_Initialize(pInitArgs, [&] {
+            for (auto next = module; ++next != m_modules.end();)
+                if (!(*next)->IsInitialized() && IsFirstOfItsLibrary(**next, m_modules))
+                    (*next)->BeginInitialize(pInitArgs);
+        });
     }
 }
 

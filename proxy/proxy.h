@@ -29,6 +29,7 @@ public:
 private:
     void StopMonitor();
     void LoadModules();
+    void InitializeModules(CK_VOID_PTR pInitArgs);
     void ListSlots(CK_BBOOL tokenPresent, CK_RV* failure);
     CK_SLOT_ID TakeEvents();
 

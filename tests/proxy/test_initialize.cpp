@@ -107,11 +107,51 @@ TEST(Initialize, ReportsTheFirstModuleThatFails)
     }
 }
 
+TEST(Initialize, LetsNoModuleWaitForASlowOne)
+{
+    // The first one is there under another name, too, but nobody calls one library from two threads.
+    CProxyHost proxy(std::string(kBothModules) + "Module3=/." FIRST_MODULE "\n");
+    std::atomic<int> inFirst{0};
+    std::atomic<bool> isSecondDone{false};
+    proxy.first->SetWork("C_Initialize", [&] {
+        EXPECT_EQ(1, ++inFirst);
+        for (int i = 0; i < 10000 && !isSecondDone; ++i)
+            usleep(1000);
+        EXPECT_TRUE(isSecondDone);
+        usleep(10000);
+        --inFirst;
+    });
+    proxy.second->SetWork("C_Initialize", [&] { isSecondDone = true; });
+    proxy.first->SetResult("C_Initialize", CKR_DEVICE_ERROR);
+    proxy.second->SetResult("C_Initialize", CKR_GENERAL_ERROR);
+    EXPECT_EQ(CKR_DEVICE_ERROR, proxy->C_Initialize(nullptr)) << "the first in the list, not in time";
+    EXPECT_EQ(2, CountCalls(proxy.first, "C_Initialize"));
+}
+
+TEST(Initialize, GetsByWithoutNewThreads)
+{
+    CProxyHost proxy;
+    std::vector<std::thread::id> callers;
+    for (const CPlayedModule* module : {&proxy.first, &proxy.second})
+        (*module)->SetWork("C_Initialize", [&] { callers.push_back(std::this_thread::get_id()); });
+
+    pthread_attr_t usual;
+    pthread_attr_t tooLarge;
+    pthread_getattr_default_np(&usual);
+    pthread_attr_init(&tooLarge);
+    pthread_attr_setstacksize(&tooLarge, size_t{1} << 50);
+    pthread_setattr_default_np(&tooLarge);
+    EXPECT_EQ(CKR_OK, proxy->C_Initialize(nullptr));
+    pthread_setattr_default_np(&usual);
+    EXPECT_EQ(std::vector(2, std::this_thread::get_id()), callers);
+}
+
 TEST(Initialize, TellsInTheLogWhatItDoes)
 {
     CTemporaryFolder folder;
     std::filesystem::copy(SECOND_MODULE, folder.GetPath("unsigned.so"));
-    const std::string config = folder.Write("p.cfg", "Module2=unsigned.so\nModule5=" FIRST_MODULE "\n");
+    const std::string config =
+        folder.Write("p.cfg", "Module2=unsigned.so\nModule5=" FIRST_MODULE "\nModule6=" SECOND_MODULE "\n");
     CPlayedModule first(FIRST_MODULE);
     first->SetSlots({{4, "Desk", ""}, {5, "Wall", "Card"}});
 
@@ -134,6 +174,9 @@ TEST(Initialize, TellsInTheLogWhatItDoes)
                           "[5] -> " FIRST_MODULE,
                           "CP11Module::Load( 0x00000000 ) [ CKR_OK ]",
                           "Module : " + name,
+                          "CP11Module::C_Initialize((nil))",
+                          "CP11Module::C_Initialize( 0x00000000 ) [ CKR_OK ]",
+                          "Module : " + std::string(GetFileName(SECOND_MODULE)),
                           "CP11Module::C_Initialize((nil))",
                           "SlotId [1] -> ( " + name + " [5] )",
                           "SlotId [2] -> ( empty )",
