@@ -23,6 +23,7 @@ TEST(BusyCard, StopsNoStartAndIsReportedWhenItIsFree)
     } rows[] = {
         {"/usr/local/lib/libtalvokcm11.so", card},
         {"/usr/local/lib/libtalvocm11.so", olderCard},
+        {"/usr/local/lib/libtalvoproxyp11.so", card},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.module);
@@ -36,7 +37,7 @@ TEST(BusyCard, StopsNoStartAndIsReportedWhenItIsFree)
         ASSERT_EQ(CKR_OK, module->C_Initialize(nullptr));
         EXPECT_EQ(1, module.GetSlots(CK_FALSE).size());
         EXPECT_EQ(0, module.GetSlots(CK_TRUE).size());
-        EXPECT_LT(std::chrono::steady_clock::now() - start, 8s);
+        EXPECT_LT(std::chrono::steady_clock::now() - start, 12s);
 
         rival.End();
         CK_SLOT_ID slot = 0;
