@@ -2,6 +2,7 @@
 #pragma once
 
 #include "pkcs11/api/cryptoki.h"
+#include "token/pins/last_try.h"
 
 #include <cstdint>
 #include <optional>
@@ -15,8 +16,7 @@ struct pin_state
     uint8_t maxTries; // 0 when the card doesn't tell
 
     bool MayHaveLostTries() const { return maxTries == 0 || triesLeft < maxTries; }
-    /// A PIN that never has more than one try is not on its last one. Where the card doesn't tell, it may have more.
-    bool IsOnLastTry() const { return triesLeft == 1 && maxTries != 1; }
+    bool IsOnLastTry() const { return ::IsOnLastTry(triesLeft, maxTries); }
 };
 
 /// Nothing when the card can't tell; the wrapper knows why.

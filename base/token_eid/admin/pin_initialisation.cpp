@@ -54,7 +54,7 @@ void UnblockByLogin(const pin_parts& parts, const CP11Session& session, const BK
     const uint8_t* encrypted = session.GetEncryptedPin(&length);
     const pin_answer values{DecryptPin(encrypted, length), pin};
     Require(!values.current.empty(), CKR_GENERAL_ERROR);
-    parts.login.GetAuthenticator().RequireNoPinChange();
+    parts.login.GetAuthenticator().RequireNoPinChange(admin);
 
     const CK_RV failure = GetFailureOf([&] { UnblockUser(parts.card, user, &admin, values); });
     if (failure == CKR_PIN_INCORRECT || failure == CKR_PIN_LOCKED) {

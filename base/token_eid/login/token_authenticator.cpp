@@ -4,6 +4,7 @@
 #include "base/token_eid/login/login_state.h"
 #include "base/token_eid/login/pin_tries.h"
 #include "pkcs11/api/log_frame.h"
+#include "token/pins/last_try.h"
 #include "token/pins/pin_protection.h"
 #include "token/require.h"
 
@@ -62,7 +63,8 @@ bool CTokenAuthenticator::Authenticate(bool checkLogged)
 {
     return CLogFrame(kAuthenticate, "%s", TrueFalse(checkLogged)).NamesResultBy(TrueFalseCapitals).Run([&] {
         Require(m_token != nullptr && !m_encryptedValue.empty(), CKR_DATA_INVALID, "Invalid data.\n");
-        const bool isSessionPinValid = readRole().sessionPinInfo[0] != 0;
+        const BKMD_PIN_INFO& entry = readRole();
+        const bool isSessionPinValid = entry.sessionPinInfo[0] != 0;
         const uint32_t authenticated = m_card->GetInfo().authenticatedRoles;
 
         // A value that the holder has just given is none the worse for an earlier change.
@@ -72,6 +74,8 @@ bool CTokenAuthenticator::Authenticate(bool checkLogged)
             LogPrint(LOG_WARNING, "Logged role ( %u )!\n", authenticated);
             return false;
         }
+        if (checkLogged && m_kind == BKMD_AUTHENTICATION_PIN) // a session PIN has tries of its own
+            requireSpareTry(entry);
 
         const CSecureBytes value = DecryptPin(m_encryptedValue.data(), m_encryptedValue.size());
         Require(!value.empty(), CKR_GENERAL_ERROR, "PIN decryption has failed!\n");
@@ -87,10 +91,21 @@ bool CTokenAuthenticator::Authenticate(bool checkLogged)
     });
 }
 
-void CTokenAuthenticator::RequireNoPinChange()
+void CTokenAuthenticator::RequireNoPinChange(const BKMD_PIN_INFO& entry)
 {
     if (hasPinCounterMoved())
         failAsChanged();
+    requireSpareTry(entry);
+}
+
+void CTokenAuthenticator::requireSpareTry(const BKMD_PIN_INFO& entry)
+{
+    RequireCall(m_card->AskInfo(BK_MD_INFO_TYPE_VARIABLE_PIN_INFO), "BKMD_GetInfo(BK_MD_INFO_TYPE_VARIABLE_PIN_INFO)");
+    if (!IsOnLastTry(entry.triesLeft, entry.triesMaximum))
+        return;
+    LogPrint(LOG_WARNING, "The last try is left to the holder.\n");
+    endStaleLogin();
+    throw CP11Exception(CKR_PIN_INCORRECT);
 }
 
 bool CTokenAuthenticator::hasPinCounterMoved()

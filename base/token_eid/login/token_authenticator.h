@@ -42,8 +42,10 @@ public:
     /// login, so that it costs one try at most.
     [[nodiscard]] bool Authenticate(bool checkLogged);
 
-    /// When another program has changed a PIN since the login, ends the login and throws CKR_USER_NOT_LOGGED_IN.
-    void RequireNoPinChange();
+    /// When another program has changed a PIN since the login, ends the login and throws CKR_USER_NOT_LOGGED_IN. Not
+    /// every change can be seen, so the same happens, with CKR_PIN_INCORRECT, when the held PIN is on its last try.
+    /// `entry` is that PIN's.
+    void RequireNoPinChange(const BKMD_PIN_INFO& entry);
 
     /// Ends the card's authentication, if there is one, of the held role or else of the card's. The value stays held.
     void DeAuthenticate();
@@ -52,6 +54,7 @@ private:
     void logToken() const;
     bool hasPinCounterMoved();
     [[noreturn]] void failAsChanged();
+    void requireSpareTry(const BKMD_PIN_INFO& entry);
     const BKMD_PIN_INFO& readRole();
     /// False when the session PIN can't be kept.
     bool tradeForSessionPin(const CSecureBytes& pin, bool checkLogged);

@@ -1,4 +1,5 @@
 /// PINs that programs hold while another program changes them.
+#include "tests/token/fixture/held_pins.h"
 #include "tests/token_ias/login/card_pins.h"
 
 namespace {
@@ -26,6 +27,19 @@ void mistypeElsewhere(TestModule& module, uint8_t reference)
 }
 
 } // namespace
+
+TEST(OldPin, CostsWhatAllTokensAreMeasuredBy)
+{
+    for (const HeldPinStory& story : storiesOfHeldPins()) {
+        SCOPED_TRACE(&story - storiesOfHeldPins().data());
+        TestModule module(withKeys());
+        const uint8_t reference = story.userType == CKU_SO ? kAdmin : kUser;
+        const PinOnCard pin = {
+            [&](const char* from, const char* to) { changeElsewhere(module.card(), reference, from, to); },
+            [&] { return triesOf(module.card(), reference); }};
+        EXPECT_EQ(story.spentTries, countSpentTries(module, story, pin)) << story.what;
+    }
+}
 
 TEST(OldPin, CostsOneTryHoweverManyProgramsSendIt)
 {

@@ -1,5 +1,6 @@
 /// C_InitToken, C_InitPIN and C_SetPIN with PINs that the application gives.
 #include "tests/base/token_eid/login/eid_pins.h"
+#include "tests/token/fixture/held_pins.h"
 
 namespace {
 
@@ -171,6 +172,19 @@ TEST(ChangedPin, LosesNoTryHoweverManyProgramsHoldTheOldOne)
             ASSERT_EQ(CKR_OK, session.login(CKU_USER, "2468"));
             EXPECT_EQ(CKR_OK, signWith(session, key));
         }
+    }
+}
+
+TEST(ChangedPin, LosesNoMoreTriesThanOnOtherCards)
+{
+    for (const HeldPinStory& story : storiesOfHeldPins()) {
+        SCOPED_TRACE(&story - storiesOfHeldPins().data());
+        EidModule module(withKey(withoutSessionPins()));
+        const EidPins::Index index = story.userType == CKU_SO ? kAdmin : kUser;
+        const PinOnCard pin = {
+            [&](const char* from, const char* to) { changeElsewhere(module.card(), index, from, to); },
+            [&] { return triesOf(module.card(), index); }};
+        EXPECT_GE(story.spentTries, countSpentTries(module, story, pin)) << story.what;
     }
 }
 
