@@ -13,17 +13,6 @@ constexpr char kTokenModel[] = "Gemalto TOP GX4";
 constexpr char kIgnoredLanguage[] = "cs"; // the settings know Czech only as "cz"
 constexpr CK_ULONG kEveryCounter = ~0UL;
 
-/// The setting can switch off what the applet offers.
-bool WantsSessionPins(const CP11Token& token)
-{
-    const std::optional<uint64_t> setting = ReadNumberSetting(token, "SessionPinP11");
-    if (setting)
-        LogPrint(LOG_INFO, "Config[SessionPinP11] : %d\n", static_cast<int>(*setting));
-    const bool isWanted = setting.value_or(1) == 1;
-    LogPrint(LOG_INFO, "Session PIN usage : %s\n", isWanted ? "YES" : "NO");
-    return isWanted;
-}
-
 } // namespace
 
 CP11Token_eiD::CP11Token_eiD(CP11Slot* slot)
@@ -99,6 +88,24 @@ void CP11Token_eiD::readCard()
     m_card.updateTokenMemoryInfo();
 }
 
+/// The setting can switch off what the applet offers. A session PIN ends with the next login of any program and with a
+/// reset, which a PIN that the token holds itself outlasts. So where the setting is missing, only a keypad needs them.
+bool CP11Token_eiD::wantsSessionPins()
+{
+    const std::optional<uint64_t> setting = ReadNumberSetting(*this, "SessionPinP11");
+    if (setting)
+        LogPrint(LOG_INFO, "Config[SessionPinP11] : %d\n", static_cast<int>(*setting));
+    const bool isWanted = setting ? *setting == 1 : mayUsePinPad();
+    LogPrint(LOG_INFO, "Session PIN usage : %s\n", isWanted ? "YES" : "NO");
+    return isWanted;
+}
+
+bool CP11Token_eiD::mayUsePinPad()
+{
+    const bool isBarred = (ReadNumberSetting(*this, "ExceptionP11").value_or(0) & CKF_EX_NO_PPAD_SUPPORT) != 0;
+    return !isBarred && CPinPad::CheckPinPad(m_card.GetChannel(), m_card.GetConnection(), &m_dialogs);
+}
+
 void CP11Token_eiD::readAppletFeatures()
 {
     if (m_card.AskInfo(BK_MD_INFO_TYPE_APPLET_FEATURES) != 0)
@@ -109,7 +116,7 @@ void CP11Token_eiD::readAppletFeatures()
 
     if (OffersSessionPins(info)) {
         StoreNumber(*this, CKA_EID_TOKEN_SESSION_PIN_EXT_CALL, info.HasFeature(BK_MD_FEATURE_SESSION_PIN_EXT_CALL));
-        m_loginState.SetSessionPinUse(WantsSessionPins(*this));
+        m_loginState.SetSessionPinUse(wantsSessionPins());
     }
     if (info.HasFeature(BK_MD_FEATURE_FREE_NON_AUTHENTICATED)) {
         LogPrint(LOG_INFO, "Recyclation withou authentication is supported !\n");

@@ -82,6 +82,8 @@ private:
     void addOwnAttributes();
     void readCard();
     void readAppletFeatures();
+    bool wantsSessionPins();
+    bool mayUsePinPad();
     void detectPinPad();
     void setMechanisms();
 

@@ -29,13 +29,6 @@ struct KeyHolder : EidModule
     const TestKey publicKey = TestKey::rsa(1);
 };
 
-EidSetup withoutSessionPins()
-{
-    EidSetup setup;
-    setup.profile.sessionPins = false;
-    return setup;
-}
-
 /// Has the token check a signature with its own copy of the public key.
 CK_RV verify(const Session& session, Mechanism mechanism, Bytes data, Bytes signature)
 {
@@ -188,7 +181,7 @@ TEST(EidKeys, AreNeverReplacedByAnotherProgramsNewKeyUnnoticed)
     Bytes text = kText;
     for (const auto& [what, replace] : rows) {
         SCOPED_TRACE(what);
-        KeyHolder user(withoutSessionPins());
+        KeyHolder user;
         const Session begun = user.open();
         CK_MECHANISM mechanism = {CKM_SHA256_RSA_PKCS, nullptr, 0};
         ASSERT_EQ(CKR_OK, C_SignInit(begun, &mechanism, user.key));
@@ -212,7 +205,7 @@ TEST(EidKeys, AreNeverReplacedByAnotherProgramsNewKeyUnnoticed)
 
 TEST(EidKeys, SignAfterAResetBetweenLoginAndSignature)
 {
-    KeyHolder user(withoutSessionPins());
+    KeyHolder user;
     user.card().reset();
     EXPECT_EQ(CKR_OK, user.signText());
 
@@ -226,7 +219,7 @@ TEST(EidKeys, SignAfterAResetBetweenLoginAndSignature)
 // The token has exchanged the PIN for a session PIN, which the card forgets at a reset.
 TEST(EidKeys, AskForANewLoginWhenAResetHasEndedTheSessionPin)
 {
-    KeyHolder user;
+    KeyHolder user({{}, "", "SessionPinP11=1"});
     user.card().reset();
     EXPECT_EQ(CKR_USER_NOT_LOGGED_IN, user.signText());
     EXPECT_EQ(CKS_RW_PUBLIC_SESSION, user.session.state());
@@ -237,7 +230,7 @@ TEST(EidKeys, AskForANewLoginWhenAResetHasEndedTheSessionPin)
 
 TEST(EidKeys, SendNoPinToAnAppletThatCannotBeSelected)
 {
-    KeyHolder user(withoutSessionPins());
+    KeyHolder user;
     user.card().reset();
     user.card().fault(CardFault::Status, 1, kInsSelectOrRead, 0x6A82);
     user.card().takeCommands();

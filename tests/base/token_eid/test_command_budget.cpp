@@ -2,14 +2,20 @@
 #include "tests/base/token_eid/fixture/eid_module.h"
 #include "tests/token/fixture/command_budget.h"
 
-TEST(EidCommands, StayWithinTheirBudgets)
+class EidCommands : public testing::TestWithParam<bool>
+{};
+
+TEST_P(EidCommands, StayWithinTheirBudgets)
 {
-    EidModule module(withKey());
+    const bool hasKeypad = GetParam();
+    EidSetup setup;
+    setup.pinPad = hasKeypad ? PinPadMode::Direct : PinPadMode::None;
+    EidModule module(withKey(setup));
     expectAtMost(15, "insertion", module);
     const Session session = module.open();
     expectAtMost(20, "first_session", module);
     ASSERT_EQ(CKR_OK, session.login());
-    expectAtMost(8, "login", module);
+    expectAtMost(hasKeypad ? 8 : 6, "login", module);
 
     const CK_OBJECT_HANDLE key = session.findOne(CKO_PRIVATE_KEY, kRsaKey);
     module.tokenInfo();
@@ -29,3 +35,6 @@ TEST(EidCommands, StayWithinTheirBudgets)
     ASSERT_EQ(CKR_OK, session.close());
     expectAtMost(3, "closing_the_last", module);
 }
+
+INSTANTIATE_TEST_SUITE_P(, EidCommands, testing::Bool(),
+                         [](const auto& parameter) { return parameter.param ? "OnAKeypad" : "WithoutAKeypad"; });

@@ -126,6 +126,7 @@ TEST(EidLog, HoldsNoPinNoKeyAndNoPrivateValue)
     const Bytes plaintext = bytesOf("deciphered secret");
     const TestKey key = TestKey::rsa(1);
     EidSetup setup;
+    setup.settings = "SessionPinP11=1";
     setup.profile.userPin = "user-one";
     setup.profile.adminPin = "officer-pin";
     std::vector<Bytes> secrets = {

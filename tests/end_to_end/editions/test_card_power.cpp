@@ -12,9 +12,7 @@ TEST(CardPower, IsRestoredUnderALoginThatGoesOn)
     PcscService service;
     const std::string reader = service.plug();
     IasCard card{IasProfile()};
-    EidProfile olderProfile;
-    olderProfile.sessionPins = false; // which end with the power, as with a reset
-    EidCard olderCard(olderProfile);
+    EidCard olderCard{EidProfile()};
     const struct
     {
         const char* module;

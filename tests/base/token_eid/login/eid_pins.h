@@ -75,6 +75,9 @@ inline EidSetup withSettings(const std::string& lines, EidSetup setup = {})
     return setup;
 }
 
+/// Where the settings don't ask for them, they are used only on a PIN pad.
+inline EidSetup withSessionPins(EidSetup setup = {}) { return withSettings("SessionPinP11=1", std::move(setup)); }
+
 /// Inserts a card whose static information tells of these PINs, four bytes each, in the place of the usual three.
 inline void describePins(EidModule& module, const Bytes& descriptors)
 {

@@ -22,7 +22,7 @@ const Operation& operationAt(size_t index)
     const auto initPin = [](const Session& session) { return session.initPin(kNewPin); };
     static const Operation operations[] = {
         {"Login", {}, kNoUserType, login},
-        {"LoginWithoutSessionPins", withoutSessionPins(), kNoUserType, login},
+        {"LoginWithSessionPins", withSessionPins(), kNoUserType, login},
         {"Logout", {}, CKU_USER, [](const Session& session) { return session.logout(); }},
         {"Change", withoutSessionPins(), CKU_USER,
          [](const Session& session) { return session.setPin(kUserPin, kNewPin); }, kUser},

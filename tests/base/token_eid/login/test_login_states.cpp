@@ -123,17 +123,17 @@ TEST(LoginStates, RightAndWrongPins)
 TEST(LoginStates, BadCallsLeaveARunningLoginAlone)
 {
     const Event withoutBytes = [](Scene& scene) { return C_Login(scene.session, CKU_USER, nullptr, 4); };
-    play({}, {{kOfficerBesideReadOnly, CKR_SESSION_READ_ONLY_EXISTS, kPublic, 0},
-              {kLogin, CKR_OK, kAsUser, 2},
-              {kWrongLogin, CKR_USER_ALREADY_LOGGED_IN, kAsUser, 0},
-              {kOfficerLogin, CKR_USER_ANOTHER_ALREADY_LOGGED_IN, kAsUser, 0},
-              {kOfficerBesideReadOnly, CKR_SESSION_READ_ONLY_EXISTS, kAsUser, 0},
-              {withoutBytes, CKR_ARGUMENTS_BAD, kAsUser, 0},
-              {kSign, CKR_OK, kAsUser, 1},
-              {kLogout, CKR_OK, kPublic, 0},
-              {kOfficerLogin, CKR_OK, kAsOfficer, 1},
-              {kOfficerLogin, CKR_USER_ALREADY_LOGGED_IN, kAsOfficer, 0},
-              {kLogin, CKR_USER_ANOTHER_ALREADY_LOGGED_IN, kAsOfficer, 0}});
+    play(withSessionPins(), {{kOfficerBesideReadOnly, CKR_SESSION_READ_ONLY_EXISTS, kPublic, 0},
+                             {kLogin, CKR_OK, kAsUser, 2},
+                             {kWrongLogin, CKR_USER_ALREADY_LOGGED_IN, kAsUser, 0},
+                             {kOfficerLogin, CKR_USER_ANOTHER_ALREADY_LOGGED_IN, kAsUser, 0},
+                             {kOfficerBesideReadOnly, CKR_SESSION_READ_ONLY_EXISTS, kAsUser, 0},
+                             {withoutBytes, CKR_ARGUMENTS_BAD, kAsUser, 0},
+                             {kSign, CKR_OK, kAsUser, 1},
+                             {kLogout, CKR_OK, kPublic, 0},
+                             {kOfficerLogin, CKR_OK, kAsOfficer, 1},
+                             {kOfficerLogin, CKR_USER_ALREADY_LOGGED_IN, kAsOfficer, 0},
+                             {kLogin, CKR_USER_ANOTHER_ALREADY_LOGGED_IN, kAsOfficer, 0}});
 }
 
 TEST(LoginStates, SessionPinsOfTheApplication)
@@ -142,14 +142,15 @@ TEST(LoginStates, SessionPinsOfTheApplication)
         return scene.session.loginWith(CKU_CUSTOM_USER_SESSION_PIN, makeSessionPin(scene.card(), kUser, kUserPin));
     };
     const Event wrongValue = login(CKU_CUSTOM_USER_SESSION_PIN, "12345678");
-    for (const char* settings : {"", "SessionPinP11=0"}) {
-        SCOPED_TRACE(settings);
-        play(withSettings(settings), {{wrongValue, CKR_USER_NOT_LOGGED_IN, kPublic, 0}, // the card has made none yet
-                                      {rightValue, CKR_OK, kAsUser, 1},
-                                      {kSign, CKR_OK, kAsUser, 1},
-                                      {kLogout, CKR_OK, kPublic, 0},
-                                      {wrongValue, CKR_PIN_INCORRECT, kPublic, 1},
-                                      {kLogin, CKR_OK, kAsUser, *settings != 0 ? 1u : 2u}});
+    for (const bool tokenMakesThem : {true, false}) {
+        SCOPED_TRACE(tokenMakesThem);
+        play(tokenMakesThem ? withSessionPins() : EidSetup(),
+             {{wrongValue, CKR_USER_NOT_LOGGED_IN, kPublic, 0}, // the card has made none yet
+              {rightValue, CKR_OK, kAsUser, 1},
+              {kSign, CKR_OK, kAsUser, 1},
+              {kLogout, CKR_OK, kPublic, 0},
+              {wrongValue, CKR_PIN_INCORRECT, kPublic, 1},
+              {kLogin, CKR_OK, kAsUser, tokenMakesThem ? 2u : 1u}});
     }
 }
 
@@ -185,20 +186,20 @@ TEST(LoginStates, APinThatAnotherProgramHasUnblockedServesAtOnce)
 
 TEST(LoginStates, AMovedCounterRefusesNoFreshPin)
 {
-    play({}, {{after(raisePinCounter, kLogin), CKR_OK, kAsUser, 2},
-              {kSign, CKR_OK, kAsUser, 1},
-              {after(raisePinCounter, kSign), CKR_USER_NOT_LOGGED_IN, kPublic, 0},
-              {kLogin, CKR_OK, kAsUser, 2},
-              {kSign, CKR_OK, kAsUser, 1}});
+    play(withSessionPins(), {{after(raisePinCounter, kLogin), CKR_OK, kAsUser, 2},
+                             {kSign, CKR_OK, kAsUser, 1},
+                             {after(raisePinCounter, kSign), CKR_USER_NOT_LOGGED_IN, kPublic, 0},
+                             {kLogin, CKR_OK, kAsUser, 2},
+                             {kSign, CKR_OK, kAsUser, 1}});
 }
 
 TEST(LoginStates, ASessionPinThatIsGoneEndsTheLogin)
 {
     const auto replace = [](RecordedEidCard& card) { makeSessionPin(card, kUser, kUserPin); };
-    play({}, {{kLogin, CKR_OK, kAsUser, 2},
-              {after(replace, kSign), CKR_PIN_INCORRECT, kPublic, 1},
-              {kLogin, CKR_OK, kAsUser, 2},
-              {after(changeUserPin, kSign), CKR_USER_NOT_LOGGED_IN, kPublic, 0}});
+    play(withSessionPins(), {{kLogin, CKR_OK, kAsUser, 2},
+                             {after(replace, kSign), CKR_PIN_INCORRECT, kPublic, 1},
+                             {kLogin, CKR_OK, kAsUser, 2},
+                             {after(changeUserPin, kSign), CKR_USER_NOT_LOGGED_IN, kPublic, 0}});
 }
 
 TEST(LoginStates, AFaultOfTheCardIsNoVerdictOnThePin)
@@ -227,30 +228,30 @@ TEST(LoginStates, ALostAnswerLeavesNoPinVerified)
                                           {kLogin, CKR_OK, kAsUser, 1},
                                           {after(lose(1), kSign), CKR_DEVICE_ERROR, kAsUser, 1},
                                           {kSign, CKR_OK, kAsUser, 1}});
-    play({}, {{after(lose(2), kLogin), CKR_DEVICE_ERROR, kPublic, 2}});
+    play(withSessionPins(), {{after(lose(2), kLogin), CKR_DEVICE_ERROR, kPublic, 2}});
 }
 
 TEST(LoginStates, TheLoginEndsAlsoWhenTheCardFails)
 {
-    play({}, {{kLogin, CKR_OK, kAsUser, 2},
-              {after(refuseInformation, kLogout), CKR_DEVICE_ERROR, kPublic, 0},
-              {kLogin, CKR_OK, kAsUser, 2},
-              {after(refuseInformation, kCloseAll), CKR_DEVICE_ERROR, kPublic, 0},
-              {kLogin, CKR_OK, kAsUser, 2},
-              {kCloseAll, CKR_OK, kPublic, 0}});
+    play(withSessionPins(), {{kLogin, CKR_OK, kAsUser, 2},
+                             {after(refuseInformation, kLogout), CKR_DEVICE_ERROR, kPublic, 0},
+                             {kLogin, CKR_OK, kAsUser, 2},
+                             {after(refuseInformation, kCloseAll), CKR_DEVICE_ERROR, kPublic, 0},
+                             {kLogin, CKR_OK, kAsUser, 2},
+                             {kCloseAll, CKR_OK, kPublic, 0}});
 }
 
 TEST(LoginStates, AChangeOfThePinEndsTheLogin)
 {
-    play({}, {{kLogin, CKR_OK, kAsUser, 2},
-              {setPin("0000", "2468"), CKR_PIN_INCORRECT, kAsUser, 0, 2},
-              {setPin(kUserPin, "2468"), CKR_OK, kPublic, 0},
-              {login(CKU_USER, "2468"), CKR_OK, kAsUser, 2},
-              {kSign, CKR_OK, kAsUser, 1},
-              {kLogout, CKR_OK, kPublic, 0},
-              {kOfficerLogin, CKR_OK, kAsOfficer, 1},
-              {setPin(kSoPin, "86428642"), CKR_OK, kPublic, 0},
-              {login(CKU_SO, "86428642"), CKR_OK, kAsOfficer, 1}});
+    play(withSessionPins(), {{kLogin, CKR_OK, kAsUser, 2},
+                             {setPin("0000", "2468"), CKR_PIN_INCORRECT, kAsUser, 0, 2},
+                             {setPin(kUserPin, "2468"), CKR_OK, kPublic, 0},
+                             {login(CKU_USER, "2468"), CKR_OK, kAsUser, 2},
+                             {kSign, CKR_OK, kAsUser, 1},
+                             {kLogout, CKR_OK, kPublic, 0},
+                             {kOfficerLogin, CKR_OK, kAsOfficer, 1},
+                             {setPin(kSoPin, "86428642"), CKR_OK, kPublic, 0},
+                             {login(CKU_SO, "86428642"), CKR_OK, kAsOfficer, 1}});
 }
 
 TEST(LoginStates, ACardThatIsAuthenticatedAlreadyStillChecksThePin)

@@ -179,7 +179,7 @@ TEST(ChangedPin, LosesNoMoreTriesThanOnOtherCards)
 {
     for (const HeldPinStory& story : storiesOfHeldPins()) {
         SCOPED_TRACE(&story - storiesOfHeldPins().data());
-        EidModule module(withKey(withoutSessionPins()));
+        EidModule module(withKey());
         const EidPins::Index index = story.userType == CKU_SO ? kAdmin : kUser;
         const PinOnCard pin = {
             [&](const char* from, const char* to) { changeElsewhere(module.card(), index, from, to); },

@@ -124,7 +124,7 @@ TEST(UserTypes, TheOfficersSessionPinLogsInButUnblocksNothing)
     EXPECT_EQ(3, triesOf(module.card(), kAdmin));
 }
 
-TEST(Login, SendsThePinOnceWhereTheCardMakesSessionPins)
+TEST(Login, SendsThePinOnceWhereSessionPinsAreUsed)
 {
     const auto countPins = [](const EidSetup& setup) {
         EidModule module(withKey(setup));
@@ -137,9 +137,41 @@ TEST(Login, SendsThePinOnceWhereTheCardMakesSessionPins)
             return std::search(command.begin(), command.end(), block.begin(), block.end()) != command.end();
         });
     };
-    EXPECT_EQ(1, countPins({}));
-    EXPECT_EQ(3, countPins(withSettings("SessionPinP11=0")));
+    EXPECT_EQ(1, countPins(withSessionPins()));
+    EXPECT_EQ(3, countPins({}));
     EXPECT_EQ(3, countPins(withoutSessionPins()));
+}
+
+TEST(Login, OutlastsOtherLoginsAndResetsUnlessItNeedsASessionPin)
+{
+    const struct
+    {
+        PinPadMode reader;
+        const char* settings;
+        bool lasts;
+    } rows[] = {
+        {PinPadMode::None, "", true},
+        {PinPadMode::None, "SessionPinP11=1", false},
+        {PinPadMode::Direct, "", false},
+        {PinPadMode::Direct, "SessionPinP11=0", true},
+        {PinPadMode::Direct, "ExceptionP11=0x40000000", true},
+        {PinPadMode::Direct, "P11NonPPadReaders=des", true},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << nameOf(row.reader) << " " << row.settings);
+        EidModule module(withKey({{}, "", row.settings, row.reader}));
+        const CK_SLOT_ID otherProgram = module.plugOtherProgram();
+        const std::function<void()> events[] = {[&] { module.openAsUser(otherProgram); },
+                                                [&] { module.card().reset(); }};
+        const Session session = module.openAsUser();
+        const CK_OBJECT_HANDLE key = session.findOne(CKO_PRIVATE_KEY, kRsaKey);
+        for (const auto& happen : events) {
+            happen();
+            EXPECT_EQ(row.lasts, signWith(session, key) == CKR_OK) << &happen - events;
+            EXPECT_EQ(row.lasts ? CKR_USER_ALREADY_LOGGED_IN : CKR_OK, session.login());
+        }
+        EXPECT_EQ(3, triesOf(module.card(), kUser));
+    }
 }
 
 TEST(Login, KeepsTheTokensFlagsUpToDate)
@@ -162,7 +194,8 @@ TEST(Login, LogsNoPin)
     // Too long to turn up by chance.
     constexpr char kFirst[] = "9753186420", kSecond[] = "9753186421", kOfficers[] = "9753186422";
     const TraceLog log;
-    EidModule module(withKey(with(&EidProfile::userPin, kFirst, with(&EidProfile::adminPin, kOfficers))));
+    EidModule module(
+        withKey(with(&EidProfile::userPin, kFirst, with(&EidProfile::adminPin, kOfficers, withSessionPins()))));
     ASSERT_EQ(CKR_OK, initToken(kOfficers));
     const Session session = module.open();
     ASSERT_EQ(CKR_OK, session.login(CKU_USER, kFirst));
@@ -182,7 +215,7 @@ TEST(Login, LogsNoPin)
 TEST(Login, TakesASessionPinWhicheverFeatureOffersIt)
 {
     for (const uint8_t features : {0x22, 0x24}) {
-        EidModule module(withSettings("SessionPinP11=0"));
+        EidModule module;
         module.card().forgeInformation(kFeatures, {0, features, 0, 0, 0, 5});
         module.insertCard();
         const Bytes sessionPin = makeSessionPin(module.card(), kUser, kUserPin);

@@ -33,4 +33,8 @@ for kind in "${kinds[@]}"; do
   cp "$kind.ssh" authorized_keys
   SSH_ASKPASS=false says "^welcome" ssh -F ssh.conf server echo welcome
 done
+
+step "It still does after another program's login"
+card_tool --login --list-all "$token_uri" >/dev/null
+SSH_ASKPASS=false says "^welcome" ssh -F ssh.conf server echo welcome
 ssh-add -e "$module"
