@@ -39,8 +39,7 @@ public:
     bool Open(const std::string& path, bool emptied)
     {
         Close();
-        m_file =
-            open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_NOCTTY | (emptied ? O_TRUNC : 0), 0666);
+        m_file = OpenLogDescriptor(path, O_WRONLY | O_APPEND | (emptied ? O_TRUNC : 0));
         return IsOpen();
     }
 

@@ -44,7 +44,7 @@ private:
 
 bool CLogFile::Open(bool truncate)
 {
-    m_file = open(m_path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOCTTY | (truncate ? O_TRUNC : 0), 0666);
+    m_file = OpenLogDescriptor(m_path, O_RDWR | (truncate ? O_TRUNC : 0));
     m_next = GetSize();
     return m_file >= 0;
 }
@@ -148,6 +148,19 @@ uint64_t CLogFile::FindLineEnd(uint64_t position) const
 }
 
 } // namespace
+
+/// Only its owner may read a new log, because signed data may stand in it. One that is there keeps its mode, which
+/// somebody may have chosen so that several users can write to it. In a folder that others can write to, anything may
+/// have been put in the log's place: a link to another file of this user, or a FIFO that nobody reads.
+int OpenLogDescriptor(const std::string& path, int flags)
+{
+    const int file = open(path.c_str(), flags | O_CREAT | O_CLOEXEC | O_NOCTTY | O_NOFOLLOW | O_NONBLOCK, 0600);
+    struct stat status;
+    if (file < 0 || (fstat(file, &status) == 0 && S_ISREG(status.st_mode)))
+        return file;
+    close(file);
+    return -1;
+}
 
 std::unique_ptr<CLogWriter> OpenLogFile(const CLogTarget& target)
 {

@@ -20,3 +20,7 @@ std::unique_ptr<CLogWriter> OpenLogFile(const CLogTarget& target);
 /// After each datagram it waits so many microseconds, to let the receiver keep up.
 std::unique_ptr<CLogWriter> OpenLogUdp(const CLogTarget& target, unsigned pause);
 std::unique_ptr<CLogWriter> OpenLogTerminal(const CLogTarget& target);
+
+/// Opens a log's file with these flags beside its own, and makes it when there is none. -1 when it can't be had, or is
+/// no regular file.
+int OpenLogDescriptor(const std::string& path, int flags);

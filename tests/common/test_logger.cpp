@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <netinet/in.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -202,6 +203,32 @@ TEST_F(Logger, RecoversFromAFailedOpen)
     Open();
     m_log.Print(LOG_INFO, "works\n");
     EXPECT_EQ("works\n", Read());
+}
+
+TEST_F(Logger, WritesFilesThatOnlyTheirOwnerCanRead)
+{
+    const std::string text = "file:" + m_folder.GetPath("log") + ":4096(0;;;2)";
+    ASSERT_TRUE(m_log.Configure(text.c_str(), true));
+    for (int i = 0; i < 2; ++i)
+        m_log.Print(LOG_INFO, "%s\n", std::string(4000, 'x').c_str());
+    for (const char* name : {"log", "log.1"})
+        EXPECT_EQ(std::filesystem::perms(0600), std::filesystem::status(m_folder.GetPath(name)).permissions()) << name;
+
+    // Whoever has made the log beforehand decides for whom.
+    std::filesystem::permissions(m_folder.Write("shared", ""), std::filesystem::perms(0666));
+    ASSERT_TRUE(m_log.Configure(("file:" + m_folder.GetPath("shared")).c_str(), true));
+    EXPECT_EQ(std::filesystem::perms(0666), std::filesystem::status(m_folder.GetPath("shared")).permissions());
+}
+
+TEST_F(Logger, WritesOnlyToARegularFile)
+{
+    std::filesystem::create_symlink(m_folder.Write("other", "of value"), m_folder.GetPath("link"));
+    EXPECT_FALSE(m_log.Configure(("file:" + m_folder.GetPath("link")).c_str(), true));
+    EXPECT_EQ("of value", m_folder.Read("other"));
+
+    const std::string fifo = m_folder.GetPath("fifo");
+    ASSERT_EQ(0, mkfifo(fifo.c_str(), 0600));
+    EXPECT_FALSE(m_log.Configure(("file:" + fifo).c_str(), true));
 }
 
 TEST_F(Logger, ReadsItsTargetFromAFile)

@@ -4,9 +4,11 @@
 
 #include <gmock/gmock.h>
 
+#include <fcntl.h>
 #include <netinet/in.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -147,6 +149,21 @@ TEST_F(TraceLog, RotatesThroughNumberedFiles)
         logPrint("%d\n", line);
     EXPECT_EQ("[] 2\n", m_folder.Read("x.1"));
     EXPECT_EQ("[] 3\n", m_folder.Read("x.2"));
+}
+
+TEST_F(TraceLog, WritesOnlyToARegularFileThatOthersCannotRead)
+{
+    std::filesystem::create_symlink(m_folder.Write("other", "of value"), m_folder.GetPath("log.1"));
+    ASSERT_EQ(0, mkfifo(m_folder.GetPath("log.2").c_str(), 0600));
+    const int reader = open(m_folder.GetPath("log.2").c_str(), O_RDONLY | O_NONBLOCK);
+    OpenBare("file:(3,1000)@log");
+    logPrint("text\n");
+    close(reader);
+    EXPECT_EQ("of value", m_folder.Read("other"));
+    EXPECT_EQ("[] text\n", m_folder.Read("log.3"));
+    EXPECT_EQ(std::filesystem::perms(0600), std::filesystem::status(m_folder.GetPath("log.3")).permissions());
+
+    OpenBare("file:@log.2"); // where nobody reads any more
 }
 
 TEST_F(TraceLog, KeepsTheLinesOfThreadsWhole)
