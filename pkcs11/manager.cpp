@@ -75,14 +75,15 @@ void CP11Manager::CheckInitArgs(const CK_C_INITIALIZE_ARGS& args) const
     LogInitArgs(args);
     if (args.pReserved != nullptr)
         throw CP11Exception(CKR_ARGUMENTS_BAD);
+    const int given = (args.CreateMutex != nullptr) + (args.DestroyMutex != nullptr) + (args.LockMutex != nullptr) +
+                      (args.UnlockMutex != nullptr);
     // The reader monitor is a thread. NSS forbids threads without meaning it: when it is refused, it initialises the
     // module without arguments, puts it under one lock, and takes that lock twice for a key with a signature PIN.
-    const bool isExempt = (m_flags & P11MGR_ALLOW_MUTEX_CALLBACKS) != 0;
+    const bool isNss = given == 4 && args.flags == (CKF_LIBRARY_CANT_CREATE_OS_THREADS | CKF_OS_LOCKING_OK);
+    const bool isExempt = isNss || (m_flags & P11MGR_ALLOW_MUTEX_CALLBACKS) != 0;
     if ((args.flags & CKF_LIBRARY_CANT_CREATE_OS_THREADS) != 0 && !isExempt)
         throw CP11Exception(CKR_NEED_TO_CREATE_THREADS);
 
-    const int given = (args.CreateMutex != nullptr) + (args.DestroyMutex != nullptr) + (args.LockMutex != nullptr) +
-                      (args.UnlockMutex != nullptr);
     if (given == 0)
         return;
     if ((args.flags & CKF_OS_LOCKING_OK) == 0)

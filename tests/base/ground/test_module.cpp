@@ -57,7 +57,6 @@ TEST(OlderModule, WritesTheTraceLogFromLoadingToUnloading)
 
 TEST(OlderModule, LetsOnlyAProgramWithBit2ForbidThreads)
 {
-    // NSS always passes these flags, and hangs later when they are refused.
     CK_C_INITIALIZE_ARGS arguments = {};
     arguments.flags = CKF_LIBRARY_CANT_CREATE_OS_THREADS | CKF_OS_LOCKING_OK;
     const std::pair<const char*, CK_RV> rows[] = {

@@ -48,7 +48,10 @@ TEST(Initialize, AnswersTheArgumentsOfRealPrograms)
     } rows[] = {
         {"Java", 0, CKF_OS_LOCKING_OK, CKR_OK},
         {"single-threaded", 0, 0, CKR_OK},
-        {"NSS, first try", 4, CKF_OS_LOCKING_OK | CKF_LIBRARY_CANT_CREATE_OS_THREADS, CKR_NEED_TO_CREATE_THREADS},
+        {"NSS", 4, CKF_OS_LOCKING_OK | CKF_LIBRARY_CANT_CREATE_OS_THREADS, CKR_OK},
+        {"NSS, less one callback", 3, CKF_OS_LOCKING_OK | CKF_LIBRARY_CANT_CREATE_OS_THREADS,
+         CKR_NEED_TO_CREATE_THREADS},
+        {"callbacks only, and no threads", 4, CKF_LIBRARY_CANT_CREATE_OS_THREADS, CKR_NEED_TO_CREATE_THREADS},
         {"callbacks and system locks", 4, CKF_OS_LOCKING_OK, CKR_CANT_LOCK},
         {"half of the callbacks and system locks", 2, CKF_OS_LOCKING_OK, CKR_CANT_LOCK},
         {"callbacks only", 4, 0, CKR_CANT_LOCK},
@@ -88,10 +91,10 @@ TEST(Initialize, LetsProgramsForbidThreadsOnlyWhenTheConfigurationSaysSo)
         CK_FLAGS flags;
         CK_RV expected;
     } rows[] = {
-        {"NSS", "0x2", 4, kNoThreads | CKF_OS_LOCKING_OK, CKR_OK},
+        {"half of the callbacks", "0x2", 2, kNoThreads | CKF_OS_LOCKING_OK, CKR_OK},
         {"no callbacks", "0x2", 0, kNoThreads, CKR_OK},
         {"callbacks only", "0x2", 4, kNoThreads, CKR_CANT_LOCK},
-        {"NSS with the other bit", "0x1", 4, kNoThreads | CKF_OS_LOCKING_OK, CKR_NEED_TO_CREATE_THREADS},
+        {"the other bit", "0x1", 0, kNoThreads, CKR_NEED_TO_CREATE_THREADS},
     };
     for (const auto& row : rows) {
         const CProgramSettings settings(row.bits);

@@ -42,9 +42,8 @@ rm letter.p7
 DISPLAY='' sign_with_cmsutil equal-pin.txt
 check_signed_message letter.p7
 
-step "So do programs built on NSS that people sign with: the sample settings name them by their executables"
-for program in soffice.bin okular pdfsig evince evolution thunderbird-bin firefox-bin; do
-  cp "$(command -v cmsutil)" "$program"
-  DISPLAY='' timeout 60 "./$program" -S -d sql:nss -f equal-pin.txt -N "$token:seal" -H SHA256 -i letter.txt -o "$program.p7"
-  check_signed_message "$program.p7"
-done
+step "So does a program built on NSS that the settings don't name"
+cp "$(command -v cmsutil)" unnamed
+rm letter.p7
+DISPLAY='' timeout 60 ./unnamed -S -d sql:nss -f equal-pin.txt -N "$token:seal" -H SHA256 -i letter.txt -o letter.p7
+check_signed_message letter.p7
