@@ -20,8 +20,8 @@ endfunction()
 # for its catalogues in the same way.
 function(talvo_install_edition module)
   cmake_parse_arguments(EDITION "" "PIN_PROGRAM;SETTINGS" "" ${ARGN})
-  talvo_install_step(talvo_put_binary FILE $<TARGET_FILE:${module}> lib${module}.so)
-  talvo_install_step(talvo_put_binary PROGRAM $<TARGET_FILE:${EDITION_PIN_PROGRAM}> ${module})
+  talvo_install_step(talvo_put_binary FILE $<TARGET_FILE:${module}> lib${module}.so SIGNED)
+  talvo_install_step(talvo_put_binary PROGRAM $<TARGET_FILE:${EDITION_PIN_PROGRAM}> ${module} SIGNED)
   get_target_property(languages pin_dialog_catalogs LANGUAGES)
   foreach(language ${languages})
     set(folder ${CMAKE_INSTALL_LIBDIR}/locale/${language}/LC_MESSAGES)
@@ -30,7 +30,6 @@ function(talvo_install_edition module)
       DESTINATION ${folder} RENAME ${module}.mo)
   endforeach()
   talvo_install_settings(${EDITION_SETTINGS})
-  talvo_install_step(talvo_sign lib${module}.so ${module})
 
   # This target builds all that installing needs, and no tests.
   add_dependencies(product ${module} ${EDITION_PIN_PROGRAM} pin_dialog_catalogs)

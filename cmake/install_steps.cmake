@@ -28,8 +28,36 @@ function(talvo_put_settings sample)
   endif()
 endfunction()
 
-# Installs a built file under the name; the type is FILE or PROGRAM. A program that loads the file while it is being written
-# would crash. So it is written beside its place, and a rename puts it there.
+# Signs a new file and gives it its name. Programs that start meanwhile must find a signature that fits, or they miss
+# cards. The proxy looks for it in the folder of signatures, beside the file, and in the folder again. So the new one lies
+# beside the file until it has taken the place of the former one in the folder. Without the private key this notes the
+# command for talvo_tell_the_rest.
+function(talvo_put_signed new file signature)
+  set(script [[@PROJECT_SOURCE_DIR@/scripts/sign-module.sh]])
+  set(build [[@PROJECT_BINARY_DIR@]])
+  set(key [[@TALVO_PRIVATE_KEY@]])
+  if(key STREQUAL "")
+    set_property(GLOBAL APPEND_STRING PROPERTY talvo_left_to_do
+      "\n  '${script}' '${build}' \"$KEY\" '${file}' '${signature}'")
+    file(RENAME "${new}" "${file}")
+    return()
+  endif()
+  message(STATUS "Signing: ${signature}")
+  cmake_path(GET file FILENAME name)
+  execute_process(COMMAND "${script}" "${build}" "${key}" "${new}" "${file}.sig" "${name}" RESULT_VARIABLE failure)
+  if(failure)
+    file(REMOVE "${new}")
+    message(FATAL_ERROR "${file} can't be signed: ${failure}")
+  endif()
+  file(RENAME "${new}" "${file}")
+  file(COPY_FILE "${file}.sig" "${signature}.new")
+  file(RENAME "${signature}.new" "${signature}")
+  file(REMOVE "${file}.sig")
+endfunction()
+
+# Installs a built file under the name; the type is FILE or PROGRAM. A program that loads the file while it is being
+# written would crash. So it is written beside its place, and a rename puts it there. The word
+# SIGNED may follow the name.
 function(talvo_put_binary type built name)
   set(file "${talvo_modules}/${name}")
   set(new "$ENV{DESTDIR}${file}.new")
@@ -45,30 +73,15 @@ function(talvo_put_binary type built name)
       message(FATAL_ERROR "The debugging information of ${built} can't be left out: ${failure}")
     endif()
   endif()
-  file(RENAME "${new}" "$ENV{DESTDIR}${file}")
+  if("${ARGN}" STREQUAL "SIGNED")
+    set(signature "${talvo_settings}/sigs/x64/${name}.sig")
+    list(APPEND installed "${signature}")
+    talvo_make_folder("${talvo_settings}/sigs/x64")
+    talvo_put_signed("${new}" "$ENV{DESTDIR}${file}" "$ENV{DESTDIR}${signature}")
+  else()
+    file(RENAME "${new}" "$ENV{DESTDIR}${file}")
+  endif()
   set(CMAKE_INSTALL_MANIFEST_FILES "${installed}" PARENT_SCOPE)
-endfunction()
-
-# Signs the files as they were installed, because installing may strip them. Without the private key it notes the
-# commands for talvo_tell_the_rest.
-function(talvo_sign)
-  set(script [[@PROJECT_SOURCE_DIR@/scripts/sign-module.sh]])
-  set(build [[@PROJECT_BINARY_DIR@]])
-  set(key [[@TALVO_PRIVATE_KEY@]])
-  talvo_make_folder("${talvo_settings}/sigs/x64")
-  foreach(name ${ARGN})
-    set(file "$ENV{DESTDIR}${talvo_modules}/${name}")
-    set(signature "$ENV{DESTDIR}${talvo_settings}/sigs/x64/${name}.sig")
-    list(APPEND CMAKE_INSTALL_MANIFEST_FILES "${talvo_settings}/sigs/x64/${name}.sig")
-    if(key STREQUAL "")
-      set_property(GLOBAL APPEND_STRING PROPERTY talvo_left_to_do
-        "\n  '${script}' '${build}' \"$KEY\" '${file}' '${signature}'")
-    else()
-      message(STATUS "Signing: ${signature}")
-      execute_process(COMMAND "${script}" "${build}" "${key}" "${file}" "${signature}" COMMAND_ERROR_IS_FATAL ANY)
-    endif()
-  endforeach()
-  set(CMAKE_INSTALL_MANIFEST_FILES "${CMAKE_INSTALL_MANIFEST_FILES}" PARENT_SCOPE)
 endfunction()
 
 # The last step tells what whoever installs must know.

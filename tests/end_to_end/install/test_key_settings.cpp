@@ -19,14 +19,15 @@ protected:
             cmake_minimum_required(VERSION 3.25)
             project(keys NONE)
             set(PROJECT_SOURCE_DIR [[)" SOURCE_FOLDER R"(]])
+            set(CMAKE_STRIP true)
             set(CMAKE_INSTALL_LIBDIR lib)
             set(CMAKE_INSTALL_SYSCONFDIR etc)
             include(${PROJECT_SOURCE_DIR}/cmake/deployment_keys.cmake)
             include(${PROJECT_SOURCE_DIR}/cmake/install.cmake)
-            install(FILES CMakeLists.txt DESTINATION lib RENAME card.so)
+            talvo_install_step(talvo_put_binary FILE ${CMAKE_CURRENT_SOURCE_DIR}/card card.so SIGNED)
             talvo_install_settings(talvoproxy.x64.cfg)
-            talvo_install_step(talvo_sign card.so)
             add_subdirectory(${PROJECT_SOURCE_DIR}/packaging packaging))");
+        m_folder.Write("card", "a card module");
         Run("openssl genrsa -out own.pem 2048 && openssl pkey -in own.pem -pubout -outform DER -out own.der");
     }
 
@@ -43,7 +44,8 @@ protected:
     std::string Install() const { return Run("DESTDIR=$PWD/root " CMAKE " --install build"); }
     bool IsSignedWithOwnKey() const
     {
-        return Run("{ printf card.so; cat CMakeLists.txt; } | openssl dgst -sha256 -prverify own.pem -signature " +
+        return Run("{ printf card.so; cat root/usr/local/lib/card.so; } | "
+                   "openssl dgst -sha256 -keyform DER -verify own.der -signature " +
                    std::string(kSignature)) == "Verified OK ";
     }
 
@@ -92,6 +94,17 @@ TEST_F(KeySettings, LetInstallingSignWithThePrivateKey)
     m_folder.Write(settings, "Module1=mine.so");
     EXPECT_THAT(Install(), Not(HasSubstr("FAILED")));
     EXPECT_EQ("Module1=mine.so", m_folder.Read(settings));
+}
+
+TEST_F(KeySettings, PutNoFileInPlaceBeforeItIsSigned)
+{
+    Configure("-DTALVO_SIGNING_KEY=$PWD/own.pem");
+    Install();
+    m_folder.Write("card", "the next card module");
+    m_folder.Write("own.pem", "no key any more");
+    EXPECT_THAT(Install(), HasSubstr("FAILED"));
+    EXPECT_TRUE(IsSignedWithOwnKey());
+    EXPECT_EQ("card.so ", Run("ls root/usr/local/lib"));
 }
 
 TEST_F(KeySettings, LeaveCommandsThatTakeOnlyTheFittingKey)
