@@ -78,6 +78,8 @@ std::unique_ptr<CP11Certificate> MakeCertificateMember(const CP11Object& certifi
                                                        const CObjectFiller& filler)
 {
     std::unique_ptr<CP11Certificate> member = CopyCertificate(certificate);
+    if (container.GetPrivateKey() != nullptr && IsEmpty(*member, CKA_ID))
+        CopyValue(*container.GetPrivateKey(), *member, CKA_ID);
     filler.fillCertificate(*member);
     if (LabelIfUnlabelled(*member, ChooseLabel(container)))
         LogPrint(LOG_INFO, "Certificate label set to '%s'\n", GetText(*member, CKA_LABEL));

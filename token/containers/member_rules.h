@@ -26,8 +26,8 @@ void KeepPrivate(CP11Object& privateKey);
 
 /// A token object with nothing but this value.
 [[nodiscard]] std::unique_ptr<CP11Certificate> MakeCardCertificate(CByteRun value);
-/// A completed copy for the container. Without a label it gets the one that the two keys share, or else the
-/// container's name.
+/// A completed copy for the container. Without an identifier it gets its private key's, and without a label the one
+/// that the two keys share, or else the container's name.
 [[nodiscard]] std::unique_ptr<CP11Certificate>
 MakeCertificateMember(const CP11Object& certificate, const CKeyContainer& container, const CObjectFiller& filler);
 

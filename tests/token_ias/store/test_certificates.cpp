@@ -291,6 +291,18 @@ TEST(StoredCertificates, OneForLogonMakesItsContainerTheFirst)
     EXPECT_EQ(bytesOf("logon"), session.get(session.find({{CKA_CLASS, CKO_CERTIFICATE}}).at(0), CKA_LABEL));
 }
 
+TEST(StoredCertificates, HaveTheirKeysIdentifierAtOnceUnlessTheyBringOne)
+{
+    const TestKey key = TestKey::rsa(1);
+    TestModule module;
+    Session session = module.openAsUser();
+    session.add(with(key.privateKey("k"), {{CKA_ID, "key's"}}));
+    EXPECT_EQ(bytesOf("key's"), session.get(session.add(key.certificate("k")), CKA_ID));
+    session = expectSameAfterRestart(module, session);
+    EXPECT_EQ(bytesOf("own"), session.get(session.add(with(key.certificate("k"), {{CKA_ID, "own"}})), CKA_ID));
+    expectSameAfterRestart(module, session);
+}
+
 TEST(StoredCertificates, TakeTheirKeysIdentifierUnlessTheyHaveOneOfTheirOwn)
 {
     TestModule module(withKeys());
