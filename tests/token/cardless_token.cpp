@@ -75,8 +75,10 @@ CK_RV CCardlessToken::Generate(CK_MECHANISM mechanism, const Attrs& attributes)
 
 CK_RV CCardlessToken::Generate(CK_MECHANISM mechanism, const Attrs& publicKey, const Attrs& privateKey)
 {
+    std::vector<CK_ATTRIBUTE> privateEntries = ToEntries(privateKey);
+    privateEntries.reserve(1); // Java's pointer to an empty template is not null
     return Call(&Token::GenerateKeyPair, &mechanism, ToEntries(publicKey).data(), publicKey.size(),
-                ToEntries(privateKey).data(), privateKey.size(), &made, &madePrivate);
+                privateEntries.data(), privateEntries.size(), &made, &madePrivate);
 }
 
 CK_OBJECT_HANDLE CCardlessToken::Add(const Attrs& attributes)

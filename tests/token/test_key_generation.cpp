@@ -148,16 +148,18 @@ TEST(GenerateKeyPair, ASessionPairWorksAndTakesTheNextTwoHandles)
     {
         CK_MECHANISM_TYPE generator;
         Attrs publicKey;
+        Attrs privateKey;
         CK_MECHANISM_TYPE signature;
     } rows[] = {
-        {CKM_RSA_PKCS_KEY_PAIR_GEN, Bits(1024), CKM_SHA1_RSA_PKCS},
-        {CKM_EC_KEY_PAIR_GEN, Curve(), CKM_ECDSA_SHA256}, // without any key type, as NSS asks
-        {CKM_EC_KEY_PAIR_GEN, Curve() + Type(CKK_EC), CKM_ECDSA_SHA256},
+        {CKM_RSA_PKCS_KEY_PAIR_GEN, Bits(1024), kLabel, CKM_SHA1_RSA_PKCS},
+        {CKM_EC_KEY_PAIR_GEN, Curve(), kLabel, CKM_ECDSA_SHA256}, // without any key type, as NSS asks
+        {CKM_EC_KEY_PAIR_GEN, Curve(), {}, CKM_ECDSA_SHA256},     // as Java asks
+        {CKM_EC_KEY_PAIR_GEN, Curve() + Type(CKK_EC), kLabel, CKM_ECDSA_SHA256},
     };
     for (const auto& row : rows) {
         CCardlessToken token;
         token.Add(Data());
-        ASSERT_EQ(CKR_OK, token.Generate(Mechanism(row.generator), row.publicKey, kLabel));
+        ASSERT_EQ(CKR_OK, token.Generate(Mechanism(row.generator), row.publicKey, row.privateKey));
         EXPECT_EQ(2U, token.made);
         EXPECT_EQ(3U, token.madePrivate);
         EXPECT_EQ(4U, token.Add(Data()));
@@ -198,7 +200,6 @@ TEST(GenerateKeyPair, RefusesWhatDoesNotFit)
         CK_RV otherCode = code;
         CK_STATE state = CKS_RW_PUBLIC_SESSION;
     } rows[] = {
-        {"no private template", {}, {}, CKR_ARGUMENTS_BAD},
         {"two public keys", {}, {{CKA_CLASS, CKO_PUBLIC_KEY}}, CKR_ATTRIBUTE_TYPE_INVALID},
         {"DSA, and a wrong class after it", Type(CKK_DSA), {{CKA_CLASS, CKO_DATA}}, CKR_KEY_TYPE_INCONSISTENT},
         {"trusted, and DSA after it", kTrusted, Type(CKK_DSA), CKR_ATTRIBUTE_VALUE_INVALID},

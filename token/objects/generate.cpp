@@ -155,11 +155,13 @@ void CP11CardToken::GenerateKeyPair(CK_SESSION_HANDLE hSession, CK_MECHANISM_PTR
                                     CK_OBJECT_HANDLE_PTR phPublicKey, CK_OBJECT_HANDLE_PTR phPrivateKey)
 {
     const attribute_list publicEntries{pPublicKeyTemplate, ulPublicKeyAttributeCount};
-    const attribute_list privateEntries{pPrivateKeyTemplate, ulPrivateKeyAttributeCount};
+    // Java asks for nothing of the private key of an EC pair, and its pointer to that is not null.
+    const attribute_list privateEntries{ulPrivateKeyAttributeCount > 0 ? pPrivateKeyTemplate : nullptr,
+                                        ulPrivateKeyAttributeCount};
     const auto work = [&] {
         endSigPin();
         Require(pMechanism != nullptr && publicEntries.first != nullptr && publicEntries.count > 0 &&
-                    privateEntries.first != nullptr && privateEntries.count > 0 && phPublicKey != nullptr &&
+                    (privateEntries.first != nullptr || privateEntries.count == 0) && phPublicKey != nullptr &&
                     phPrivateKey != nullptr,
                 CKR_ARGUMENTS_BAD);
         LogMechanism(m_dialect, kMechanismLine, *pMechanism);
