@@ -155,6 +155,16 @@ bool CECC::GenerateKey()
     return Report(done ? KEY_OK : KEY_TYPE_INCONSISTENT);
 }
 
+bool CECC::DerivePublicPoint()
+{
+    mbedtls_ecp_group* group = m_numbers->GetGroup();
+    const bool done = group != nullptr && mbedtls_ecp_mul(group, &m_numbers->q, &m_numbers->d, &group->G,
+                                                          FillRandomForMbedTls, nullptr) == 0;
+    if (!done)
+        mbedtls_ecp_point_free(&m_numbers->q);
+    return Report(done ? KEY_OK : KEY_TYPE_INCONSISTENT);
+}
+
 void CECC::Sign(const key_message& message)
 {
     const uint64_t width = GetKeyBytes();

@@ -39,6 +39,8 @@ public:
     [[nodiscard]] bool CheckPublicKey() override;
     /// Needs the curve.
     [[nodiscard]] bool GenerateKey() override;
+    /// Gives a key with a curve and a private value the public point that belongs to them.
+    [[nodiscard]] bool DerivePublicPoint();
     /// What this private value has in common with another key's public point: an x-coordinate as long as the prime.
     [[nodiscard]] bool Agree(const void* publicPoint, uint64_t length, CSecureBytes& secret);
 

@@ -113,6 +113,8 @@ TEST(EccKey, AgreesWithOpensslOnEveryCurve)
             ASSERT_TRUE(SetAttribute(key, ECC_A_ORDER, params->n));
         }
         ASSERT_TRUE(SetAttribute(key, ECC_A_PRIVATE_VALUE, GetValue(der, "04", 0)));
+        EXPECT_TRUE(key.DerivePublicPoint());
+        EXPECT_EQ(GetValue(der, "03", 0), GetAttribute(key, ECC_A_PUBLIC_POINT));
         ASSERT_TRUE(SetAttribute(key, ECC_A_PUBLIC_POINT, GetValue(der, "03", 0)));
         EXPECT_TRUE(key.CheckPrivateKey());
         EXPECT_TRUE(key.CheckPublicKey());

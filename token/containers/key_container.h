@@ -36,7 +36,7 @@ public:
     uint8_t GetIndex() const { return GetBool(CKA_CONTAINER_ID); }
     CK_ULONG GetType() const { return GetULong(CKA_CONTAINER_TYPE); }
     uint8_t GetKeyNumber() const { return GetBool(CKA_CONTAINER_KEY_NUMBER); }
-    /// False for a container in which half a key pair waits in memory for the other half.
+    /// False for a container in which a public key waits in memory for its private key.
     bool IsOnCard() const { return GetIndex() != kIndexOfNoPlace; }
 
     /// The modulus or the point, by which the token knows that the card still has the same key in this container.

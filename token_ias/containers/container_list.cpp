@@ -12,7 +12,7 @@
 
 namespace {
 
-/// An empty container for this key, with a new name.
+/// An empty container for this public key, with a new name.
 std::unique_ptr<CKeyContainer> MakeWaitingContainer(const CP11Token& token, const CP11Object& key)
 {
     const CK_KEY_TYPE keyType = key.GetULong(CKA_KEY_TYPE);
@@ -24,6 +24,10 @@ std::unique_ptr<CKeyContainer> MakeWaitingContainer(const CP11Token& token, cons
     container->SetULong(CKA_CONTAINER_TYPE, ChooseContainerType(keyType, keyBits, HasCipherUsage(key)));
     container->SetULong(CKA_CONTAINER_KEY_SIZE, keyBits);
     container->SetString(CKA_CONTAINER_LABEL, name);
+    if (keyType == CKK_EC) {
+        const std::vector<uint8_t> point = GetPublicPoint(key);
+        container->SetPublicValue(point.data(), point.size());
+    }
     return container;
 }
 
@@ -65,14 +69,9 @@ CKeyContainer& CContainers::createContainer(const CP11Object& key)
 {
     const auto work = [&] {
         std::unique_ptr<CKeyContainer> container = MakeWaitingContainer(m_token, key);
-        if (key.GetULong(CKA_CLASS) == CKO_PUBLIC_KEY) {
-            container->ReplacePublicKey(CopyPublicKey(key));
-            m_filler.fillPublicKey(*container->GetPublicKey());
-        } else {
-            container->ReplacePrivateKey(CopyPrivateKey(key));
-            m_filler.fillPrivateKey(*container->GetPrivateKey());
-        }
-        CP11Object& copy = *container->GetMembers().front();
+        container->ReplacePublicKey(CopyPublicKey(key));
+        CP11Object& copy = *container->GetPublicKey();
+        m_filler.fillPublicKey(copy);
         LabelIfUnlabelled(copy, GetText(*container, CKA_CONTAINER_LABEL));
         copy.SetHandle(m_token.nextObjectHandle());
         LogObjectHandle(copy);

@@ -6,21 +6,25 @@
 #include "token/objects/object_attributes.h"
 #include "token/require.h"
 #include "token_ias/containers/containers.h"
-#include "token_ias/containers/ec_key_link.h"
+#include "token_ias/containers/key_checks.h"
 
 CKeyContainer* CContainers::findContainer(const CP11Object& key, ELookup mode) const
 {
     return CLogFrame("CP11TokenIAS::findContainer", "%p,%s", static_cast<const void*>(&key), NameLookup(mode)).Run([&] {
+        const bool isPublic = key.GetULong(CKA_CLASS) == CKO_PUBLIC_KEY;
         if (key.GetULong(CKA_KEY_TYPE) == CKK_EC) {
-            CEcKeyHalf half(key);
-            return findFirst(mode, [&](const CKeyContainer& container) { return half.Completes(container); });
+            const std::vector<uint8_t> point = GetPublicPoint(key);
+            return findFirst(mode, [&](const CKeyContainer& container) {
+                const CP11Object* publicKey = container.GetPublicKey();
+                const bool isTaken = isPublic && publicKey != nullptr && IsVisible(*publicKey, true);
+                return isPublic == container.IsOnCard() && !isTaken && container.HasPublicValue(point);
+            });
         }
         CP11Template attributes;
         AddRsaKeyToSearch(attributes, GetRun(key, CKA_MODULUS), GetRun(key, CKA_PUBLIC_EXPONENT));
         CKeyContainer* found =
-            key.GetULong(CKA_CLASS) == CKO_PUBLIC_KEY
-                ? findContainer({attributes, nullptr, kNoVisiblePublicKey, EContainerPlace::Any})
-                : findContainer({attributes, nullptr, kNoVisiblePrivateKey, EContainerPlace::Memory});
+            isPublic ? findContainer({attributes, nullptr, kNoVisiblePublicKey, EContainerPlace::Any})
+                     : findContainer({attributes, nullptr, kNoVisiblePrivateKey, EContainerPlace::Memory});
         Require(found != nullptr || mode == ELookup::Silent, CKR_OBJECT_HANDLE_INVALID);
         return found;
     });

@@ -1,4 +1,4 @@
-/// The token's list of key containers: those of the card, and those in which half a key pair waits in memory.
+/// The token's list of key containers: those of the card, and those in which a public key waits in memory.
 #pragma once
 
 #include "md/key_records.h"
@@ -28,15 +28,15 @@ public:
     // --- searches; the first container that fits is the result
 
     using CContainerList::findContainer;
-    /// The container that has the other half of this public or private key, and lacks this half. For a private key it
-    /// is always one that waits in memory.
+    /// The container that has the other half of this public or private key, and lacks this half: for a private key one
+    /// that waits in memory.
     CKeyContainer* findContainer(const CP11Object& key, ELookup mode) const;
     /// The container with the same index and the paired type; null when there is none.
     CKeyContainer* findPairedContainer(const CKeyContainer& container) const;
 
     // --- containers in memory
 
-    /// Keeps a copy of an RSA public key or an EC key half, with a new handle, until the other half arrives.
+    /// Keeps a copy of a public key, with a new handle, until its private key arrives.
     CKeyContainer& createContainer(const CP11Object& key);
 
     // --- containers on the card

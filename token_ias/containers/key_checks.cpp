@@ -20,14 +20,40 @@ CByteRun RequireRun(const CP11Object& key, CK_ATTRIBUTE_TYPE type)
     return value;
 }
 
+CK_ULONG LoadCurve(const CP11Object& key, CECC& context)
+{
+    const CByteRun params = RequireRun(key, CKA_EC_PARAMS);
+    RunReported([&] { LoadEcDomain(params.data, params.size, context); },
+                [](CK_RV code) {
+                    if (code == CKR_ATTRIBUTE_VALUE_INVALID)
+                        LogPrint(LOG_ERROR, "Unexpected 'CKA_EC_PARAMS' attribute value.\n");
+                });
+    uint64_t keyBits = 0;
+    Require(context.GetParam(ECC_P_KEY_BITS, &keyBits), CKR_HOST_MEMORY);
+    return keyBits;
+}
+
+/// Loads CKA_EC_POINT or CKA_VALUE, which must fit the context's curve.
+void LoadHalf(const CP11Object& key, CECC& context)
+{
+    if (key.GetULong(CKA_CLASS) == CKO_PUBLIC_KEY) {
+        const CByteRun wrapped = RequireRun(key, CKA_EC_POINT);
+        CBuffer point;
+        Require(CMDWrapper::ParseEccPublicKey(wrapped.data, wrapped.size, &point), CKR_ATTRIBUTE_VALUE_INVALID);
+        Require(context.SetAttribute(ECC_A_PUBLIC_POINT, point.GetData(), point.GetLength()), CKR_HOST_MEMORY);
+        Require(context.CheckPublicKey(), CKR_TEMPLATE_INCONSISTENT, kInconsistentEcKey);
+    } else {
+        const CByteRun value = RequireRun(key, CKA_VALUE);
+        Require(context.SetAttribute(ECC_A_PRIVATE_VALUE, value.data, value.size), CKR_HOST_MEMORY);
+        Require(context.CheckPrivateKey(), CKR_TEMPLATE_INCONSISTENT, kInconsistentEcKey);
+    }
+}
+
 CK_ULONG CheckEcKey(const CP11Object& key)
 {
     CECC context;
     const CK_ULONG keyBits = LoadCurveLogged(key, context);
-    if (key.GetULong(CKA_CLASS) == CKO_PUBLIC_KEY)
-        LoadPoint(key, context, CKR_ATTRIBUTE_VALUE_INVALID);
-    else
-        LoadPrivateValue(key, context);
+    LoadHalf(key, context);
     return keyBits;
 }
 
@@ -45,19 +71,6 @@ CK_ULONG verifyImportedKey(const CP11Token& token, const CP11Object& key)
     return keyBits;
 }
 
-CK_ULONG LoadCurve(const CP11Object& key, CECC& context)
-{
-    const CByteRun params = RequireRun(key, CKA_EC_PARAMS);
-    RunReported([&] { LoadEcDomain(params.data, params.size, context); },
-                [](CK_RV code) {
-                    if (code == CKR_ATTRIBUTE_VALUE_INVALID)
-                        LogPrint(LOG_ERROR, "Unexpected 'CKA_EC_PARAMS' attribute value.\n");
-                });
-    uint64_t keyBits = 0;
-    Require(context.GetParam(ECC_P_KEY_BITS, &keyBits), CKR_HOST_MEMORY);
-    return keyBits;
-}
-
 CK_ULONG LoadCurveLogged(const CP11Object& key, CECC& context)
 {
     if (const CByteRun params = GetRun(key, CKA_EC_PARAMS); params.size > 0) {
@@ -67,18 +80,16 @@ CK_ULONG LoadCurveLogged(const CP11Object& key, CECC& context)
     return LoadCurve(key, context);
 }
 
-void LoadPoint(const CP11Object& publicKey, CECC& context, CK_RV notWrapped)
+std::vector<uint8_t> GetPublicPoint(const CP11Object& ecKey)
 {
-    const CByteRun wrapped = RequireRun(publicKey, CKA_EC_POINT);
-    CBuffer point;
-    Require(CMDWrapper::ParseEccPublicKey(wrapped.data, wrapped.size, &point), notWrapped);
-    Require(context.SetAttribute(ECC_A_PUBLIC_POINT, point.GetData(), point.GetLength()), CKR_HOST_MEMORY);
-    Require(context.CheckPublicKey(), CKR_TEMPLATE_INCONSISTENT, kInconsistentEcKey);
-}
-
-void LoadPrivateValue(const CP11Object& privateKey, CECC& context)
-{
-    const CByteRun value = RequireRun(privateKey, CKA_VALUE);
-    Require(context.SetAttribute(ECC_A_PRIVATE_VALUE, value.data, value.size), CKR_HOST_MEMORY);
-    Require(context.CheckPrivateKey(), CKR_TEMPLATE_INCONSISTENT, kInconsistentEcKey);
+    CECC context;
+    LoadCurve(ecKey, context);
+    LoadHalf(ecKey, context);
+    Require(ecKey.GetULong(CKA_CLASS) == CKO_PUBLIC_KEY || context.DerivePublicPoint(), CKR_TEMPLATE_INCONSISTENT,
+            kInconsistentEcKey);
+    uint64_t length = 0;
+    RequireDone(context.GetAttribute(ECC_A_PUBLIC_POINT, nullptr, &length), context);
+    std::vector<uint8_t> point(length);
+    RequireDone(context.GetAttribute(ECC_A_PUBLIC_POINT, point.data(), &length), context);
+    return point;
 }

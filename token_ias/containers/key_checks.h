@@ -11,11 +11,7 @@ class CP11Token;
 CK_ULONG verifyImportedKey(const CP11Token& token, const CP11Object& key);
 
 /// Loads the curve of CKA_EC_PARAMS into the context, and returns its size in bits.
-CK_ULONG LoadCurve(const CP11Object& key, CECC& context);
-/// The same after a dump of the attribute.
 CK_ULONG LoadCurveLogged(const CP11Object& key, CECC& context);
-/// Loads CKA_EC_POINT, which must lie on the context's curve. `notWrapped` is the code for a point that is not inside
-/// an OCTET STRING.
-void LoadPoint(const CP11Object& publicKey, CECC& context, CK_RV notWrapped);
-/// Loads CKA_VALUE, which must be a private value of the context's curve.
-void LoadPrivateValue(const CP11Object& privateKey, CECC& context);
+
+/// The public point of either half of an EC pair: a private key's follows from its value.
+[[nodiscard]] std::vector<uint8_t> GetPublicPoint(const CP11Object& ecKey);

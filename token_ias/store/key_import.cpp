@@ -1,5 +1,7 @@
 // Keys that an application brings.
 
+#include "md/card_wrapper.h"
+#include "pkcs11/objects/ecc_key_object.h"
 #include "token/card_token.h"
 #include "token/containers/member_rules.h"
 #include "token/error_lines.h"
@@ -20,88 +22,92 @@ CK_KEY_TYPE RequireKeyType(const CP11Object& key)
     return keyType;
 }
 
+/// `waiting` is the container of a public key that has waited for this private key; null when there is none.
+CK_ULONG ChooseType(const CP11Object& key, CK_ULONG keyBits, const CKeyContainer* waiting)
+{
+    if (key.GetULong(CKA_KEY_TYPE) == CKK_RSA)
+        return HasSignatureUsage(key) && !HasCipherUsage(key) ? CKCT_SIGNATURE : CKCT_EXCHANGE;
+    const bool isExchange = HasCipherUsage(key) || (waiting != nullptr && IsExchangeType(waiting->GetType()));
+    const CK_ULONG type = ChooseContainerType(CKK_EC, keyBits, isExchange);
+    Require(type != kNoContainerType, CKR_KEY_TYPE_INCONSISTENT);
+    return type;
+}
+
+std::unique_ptr<CP11PublicKey> DeriveHiddenEcPublicKey(const CP11Object& privateKey)
+{
+    const std::vector<uint8_t> point = GetPublicPoint(privateKey);
+    CBuffer wrapped;
+    Require(CMDWrapper::ConstructEccPublicKey(point.data(), point.size(), &wrapped), CKR_HOST_MEMORY);
+    std::unique_ptr<CP11PublicKey> key = static_cast<const CP11ECCPrivateKey&>(privateKey).MakePublicKey();
+    key->SetBytes(CKA_EC_POINT, wrapped.GetData(), wrapped.GetLength());
+    key->SetBool(CKA_HIDDEN, CK_TRUE);
+    return key;
+}
+
 } // namespace
 
 void CKeyWriter::pushTokenPublicKey(const CP11Object& key, CK_OBJECT_HANDLE* handle, const char* containerName)
 {
     CMethodFrame(kIasDialect, __func__, &key, handle, containerName).FailsWith(kDashFailure).Run([&] {
-        if (RequireKeyType(key) == CKK_EC)
-            *handle = importEcHalf(key).GetHandle();
-        else if (CKeyContainer* container = m_containers.findContainer(key, ELookup::Silent))
-            *handle = m_containers.attachPublicKey(key, *container).GetHandle();
-        else
-            *handle = keepWaiting(key).GetHandle();
+        const bool isEc = RequireKeyType(key) == CKK_EC;
+        if (isEc)
+            verifyImportedKey(m_token, key);
+        CKeyContainer* container = m_containers.findContainer(key, ELookup::Silent);
+        if (container == nullptr) {
+            *handle = m_containers.createContainer(key).GetPublicKey()->GetHandle();
+            return;
+        }
+        const std::unique_ptr<CP11PublicKey> labelled = CopyPublicKey(key);
+        if (isEc)
+            LabelIfUnlabelled(*labelled, GetText(*container, CKA_CONTAINER_LABEL));
+        *handle = m_containers.attachPublicKey(*labelled, *container).GetHandle();
     });
 }
 
 void CKeyWriter::pushTokenPrivateKey(const CP11Object& key, CK_OBJECT_HANDLE* handle, const char* containerName)
 {
     CMethodFrame(kIasDialect, __func__, &key, handle, containerName).FailsWith(kDashFailure).Run([&] {
-        *handle = (RequireKeyType(key) == CKK_EC ? importEcHalf(key) : importRsaPrivateKey(key)).GetHandle();
-    });
-}
+        const bool isRsa = RequireKeyType(key) == CKK_RSA;
+        const CK_ULONG keyBits = verifyImportedKey(m_token, key);
+        CKeyContainer* waiting = m_containers.findContainer(key, ELookup::Silent);
+        const CP11Object* publicKey = waiting != nullptr ? waiting->GetPublicKey() : nullptr;
+        const CKeyContainer& container =
+            makeContainer(ChooseType(key, keyBits, waiting), keyBits, false, [&](CKeyContainer& made) {
+                if (isRsa)
+                    importRsaKey(key, publicKey, made);
+                else
+                    importEcKey(key, publicKey, made);
+            });
 
-CP11Object& CKeyWriter::keepWaiting(const CP11Object& key)
-{
-    return *m_containers.createContainer(key).GetMembers().front();
-}
-
-CP11Object& CKeyWriter::importRsaPrivateKey(const CP11Object& key)
-{
-    const CK_ULONG keyBits = verifyImportedKey(m_token, key);
-    CKeyContainer* waiting = m_containers.findContainer(key, ELookup::Silent);
-    const CK_ULONG type = HasSignatureUsage(key) && !HasCipherUsage(key) ? CKCT_SIGNATURE : CKCT_EXCHANGE;
-    CKeyContainer& container = makeContainer(type, keyBits, false, [&](CKeyContainer& made) {
-        m_containers.importTokenContainerKey(made, CopyPrivateKey(key));
-        CP11PrivateKey& privateKey = *made.GetPrivateKey();
-        made.ReplacePublicKey(waiting ? CopyPublicKey(*waiting->GetPublicKey()) : DeriveHiddenPublicKey(privateKey));
-        CompleteImportedPair(made, m_filler);
-    });
-
-    GiveNextHandle(m_token, *container.GetPrivateKey());
-    if (waiting != nullptr) {
-        LogObjectHandle(*container.GetPublicKey());
-        m_containers.removeContainer(*waiting);
-    } else {
-        GiveNextHandle(m_token, *container.GetPublicKey());
-    }
-    return *container.GetPrivateKey();
-}
-
-CP11Object& CKeyWriter::importEcHalf(const CP11Object& key)
-{
-    const CK_ULONG keyBits = verifyImportedKey(m_token, key);
-    CKeyContainer* container = m_containers.findContainer(key, ELookup::Silent);
-    if (container == nullptr)
-        return keepWaiting(key);
-    // Of the card's containers only one that has lost its public key is found. Its private key is on the card already.
-    return container->IsOnCard() ? m_containers.attachPublicKey(key, *container)
-                                 : importEcPair(key, keyBits, *container);
-}
-
-CP11Object& CKeyWriter::importEcPair(const CP11Object& key, CK_ULONG keyBits, CKeyContainer& waiting)
-{
-    const CK_ULONG exchangeType = ChooseContainerType(CKK_EC, keyBits, true);
-    Require(exchangeType != kNoContainerType, CKR_KEY_TYPE_INCONSISTENT);
-    const bool isPublic = key.GetULong(CKA_CLASS) == CKO_PUBLIC_KEY;
-    CP11Object* stored = nullptr;
-    makeContainer(HasCipherUsage(key) ? exchangeType : waiting.GetType(), keyBits, false, [&](CKeyContainer& made) {
-        const CP11Object& otherHalf = *waiting.GetMembers().front();
-        m_containers.importTokenContainerKey(made, CopyPublicKey(isPublic ? key : otherHalf),
-                                             CopyPrivateKey(isPublic ? otherHalf : key));
-        if (isPublic) {
-            stored = made.GetPublicKey();
-            m_filler.fillPublicKey(*stored);
+        *handle = GiveNextHandle(m_token, *container.GetPrivateKey()).GetHandle();
+        if (waiting != nullptr) {
+            LogObjectHandle(*container.GetPublicKey());
+            m_containers.removeContainer(*waiting);
         } else {
-            stored = made.GetPrivateKey();
-            m_filler.fillPrivateKey(*stored);
+            GiveNextHandle(m_token, *container.GetPublicKey());
         }
-        CopyValue(*made.GetPublicKey(), *made.GetPrivateKey(), CKA_ID);
-        LabelIfUnlabelled(*stored, GetText(made, CKA_CONTAINER_LABEL));
     });
-    GiveNextHandle(m_token, *stored);
-    m_containers.removeContainer(waiting);
-    return *stored;
+}
+
+void CKeyWriter::importRsaKey(const CP11Object& key, const CP11Object* waiting, CKeyContainer& container)
+{
+    m_containers.importTokenContainerKey(container, CopyPrivateKey(key));
+    container.ReplacePublicKey(waiting != nullptr ? CopyPublicKey(*waiting)
+                                                  : DeriveHiddenPublicKey(*container.GetPrivateKey()));
+    CompleteImportedPair(container, m_filler);
+}
+
+void CKeyWriter::importEcKey(const CP11Object& key, const CP11Object* waiting, CKeyContainer& container)
+{
+    m_containers.importTokenContainerKey(
+        container, waiting != nullptr ? CopyPublicKey(*waiting) : DeriveHiddenEcPublicKey(key), CopyPrivateKey(key));
+    CP11Object& publicKey = *container.GetPublicKey();
+    CP11Object& privateKey = *container.GetPrivateKey();
+    m_filler.fillPublicKey(publicKey);
+    m_filler.fillPrivateKey(privateKey);
+    CopyValue(publicKey, privateKey, CKA_ID);
+    LabelIfUnlabelled(privateKey, GetText(container, CKA_CONTAINER_LABEL));
+    LabelIfUnlabelled(publicKey, GetText(privateKey, CKA_LABEL));
 }
 
 CKeyContainer& CKeyWriter::makeContainer(CK_ULONG type, CK_ULONG keyBits, bool generate,

@@ -14,8 +14,8 @@ public:
         : m_token(token), m_card(card), m_filler(filler), m_containers(containers)
     {}
 
-    // A half whose other half is not there waits in memory, and keeps its handle when that comes. Only an RSA private
-    // key needs no other half: it gets a hidden public key. The container's name is only logged.
+    // A public key whose private key is not there waits in memory, and keeps its handle when that comes. A private key
+    // needs no other half: it gets a hidden public key. The container's name is only logged.
     void pushTokenPublicKey(const CP11Object& key, CK_OBJECT_HANDLE* handle, const char* containerName);
     void pushTokenPrivateKey(const CP11Object& key, CK_OBJECT_HANDLE* handle, const char* containerName);
 
@@ -24,11 +24,10 @@ public:
                          CK_OBJECT_HANDLE* privateHandle);
 
 private:
-    // Each returns the object that stands for the key from then on.
-    CP11Object& importRsaPrivateKey(const CP11Object& key);
-    CP11Object& importEcHalf(const CP11Object& key);
-    CP11Object& importEcPair(const CP11Object& key, CK_ULONG keyBits, CKeyContainer& waiting);
-    CP11Object& keepWaiting(const CP11Object& key);
+    // Each puts the private key into a reserved container, with a copy of the public key that has waited for it, or
+    // else with one of its own.
+    void importRsaKey(const CP11Object& key, const CP11Object* waiting, CKeyContainer& container);
+    void importEcKey(const CP11Object& key, const CP11Object* waiting, CKeyContainer& container);
 
     void completeGeneratedKeys(const CKeyContainer& container) const;
 

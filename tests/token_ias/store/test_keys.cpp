@@ -46,7 +46,7 @@ TEST(StoredKeys, ArriveInEveryOrderAndKeepTheirFirstHandles)
         }
 }
 
-TEST(StoredKeys, WaitingHalvesFindTheirOwnPartners)
+TEST(StoredKeys, HalvesFindTheirOwnPartners)
 {
     const TestKey keys[] = {TestKey::newEc(), TestKey::newEc(), TestKey::newEc("secp384r1")};
     TestModule module;
@@ -54,11 +54,12 @@ TEST(StoredKeys, WaitingHalvesFindTheirOwnPartners)
     session.add(keys[2].privateKey("c"));
     session.add(keys[0].privateKey("a"));
     session.add(keys[1].publicKey("b"));
-    EXPECT_EQ(0u, CardFiles(module).countKeys());
+    EXPECT_EQ(2u, CardFiles(module).countKeys()) << "the private keys are on the card already";
 
     session.add(keys[0].publicKey("a"));
     session.add(keys[1].privateKey("b"));
     session.add(keys[2].publicKey("c"));
+    EXPECT_EQ(3u, CardFiles(module).countKeys());
     EXPECT_EQ(CKR_OK, signWith(session, "a", keys[0]));
     EXPECT_EQ(CKR_OK, signWith(session, "b", keys[1]));
     EXPECT_EQ(CKR_OK, signWith(session, "c", keys[2]));
@@ -71,7 +72,7 @@ TEST(StoredKeys, AWaitingHalfNeverReachesTheCard)
     TestModule module;
     const Session session = module.openAsUser();
     const CK_OBJECT_HANDLE waiting = session.add(key.publicKey("k"));
-    const CK_OBJECT_HANDLE other = session.add(TestKey::newEc().privateKey("other"));
+    const CK_OBJECT_HANDLE other = session.add(TestKey::newEc().publicKey("other"));
 
     EXPECT_EQ(CKR_DEVICE_ERROR, session.create(key.certificate("k"))) << "it would be lost with the waiting key";
     EXPECT_EQ(CKR_OK, session.set(waiting, {{CKA_ID, "changed"}}));
@@ -84,18 +85,76 @@ TEST(StoredKeys, AWaitingHalfNeverReachesTheCard)
     EXPECT_EQ((Names{"private k", "public k"}), namesOf(session));
 }
 
-TEST(StoredKeys, AnRsaPrivateKeyAloneSignsAndShowsNoPublicKey)
+TEST(StoredKeys, APrivateKeyAloneSignsAndShowsNoPublicKey)
 {
-    const TestKey key = TestKey::rsa(1);
-    TestModule module;
-    Session session = module.openAsUser();
-    const CK_OBJECT_HANDLE privateKey = session.add(with(key.privateKey(""), kSignsOnly));
-    EXPECT_EQ(39u, session.get(privateKey, CKA_LABEL).size()) << "the container's name";
-    EXPECT_EQ(CKR_OK, session.set(privateKey, {{CKA_LABEL, "k"}}));
+    for (const TestKey& key : {TestKey::rsa(1), TestKey::newEc()}) {
+        TestModule module;
+        Session session = module.openAsUser();
+        const CK_OBJECT_HANDLE privateKey = session.add(with(key.privateKey(""), kSignsOnly));
+        EXPECT_EQ(39u, session.get(privateKey, CKA_LABEL).size()) << "the container's name";
+        EXPECT_EQ(CKR_OK, session.set(privateKey, {{CKA_LABEL, "k"}}));
 
-    session = expectSameAfterRestart(module, session);
-    EXPECT_EQ(Names{"private k"}, namesOf(session));
-    EXPECT_EQ(CKR_OK, signWith(session, "k", key));
+        session = expectSameAfterRestart(module, session);
+        EXPECT_EQ(Names{"private k"}, namesOf(session));
+        EXPECT_EQ(CKR_OK, signWith(session, "k", key));
+        EXPECT_EQ(CKR_OK, session.destroy(session.findOne(CKO_PRIVATE_KEY, "k")));
+        EXPECT_EQ(0u, CardFiles(module).countKeys());
+    }
+}
+
+TEST(StoredKeys, AnEcPrivateKeyAloneIsOnTheCardAtOnce)
+{
+    // One key in 256 begins with a zero byte, which some programs leave out. These do, and so do their points. Between
+    // that byte and these two there are only ones.
+    const std::pair<const char*, Bytes> rows[] = {{"secp224r1", {0x01, 0xAF}},
+                                                  {"prime256v1", {0x01, 0x4D}},
+                                                  {"secp384r1", {0x03, 0x3F}},
+                                                  {"brainpoolP512r1", {0x01, 0x76}},
+                                                  {"secp521r1", {0x01, 0x5F}}};
+    for (const auto& [curve, end] : rows)
+        for (const size_t leftOut : {0, 1}) {
+            SCOPED_TRACE(testing::Message() << curve << ", zeros left out: " << leftOut);
+            const size_t length = valueIn(TestKey::newEc(curve).privateKey("k"), CKA_VALUE).size();
+            const Bytes value = Bytes{0} + Bytes(length - 3, 1) + end;
+            const TestKey key = TestKey::ec(curve, value);
+            TestModule module;
+            Session session = module.openAsUser();
+            session.add(with(key.privateKey("k"), {{CKA_VALUE, tail(value, leftOut)}}));
+            EXPECT_EQ(CKR_OK, signWith(session, "k", key));
+
+            session = expectSameAfterRestart(module, session);
+            EXPECT_EQ(Names{"private k"}, namesOf(session));
+            EXPECT_EQ(CKR_OK, signWith(session, "k", key));
+
+            const Bytes id = session.get(session.findOne(CKO_PRIVATE_KEY, "k"), CKA_ID);
+            EXPECT_EQ(id, session.get(session.add(key.publicKey("k")), CKA_ID));
+            EXPECT_EQ(id, session.get(session.add(key.certificate("k")), CKA_ID));
+            session = expectSameAfterRestart(module, session);
+            EXPECT_EQ((Names{"certificate k", "private k", "public k"}), namesOf(session));
+            EXPECT_EQ(1u, CardFiles(module).countKeys());
+        }
+}
+
+TEST(StoredKeys, AnEcKeyMaySpellItsCurveOut)
+{
+    const TestKey key = TestKey::newEc();
+    const Attributes curve = {{CKA_EC_PARAMS, explicitEcParamsOf("prime256v1")}};
+    TestModule module;
+    const Session session = module.openAsUser();
+    session.add(with(key.privateKey("k"), curve));
+    session.add(with(key.publicKey("k"), curve));
+    module.restart();
+    EXPECT_EQ(CKR_OK, signWith(module.openAsUser(), "k"));
+}
+
+TEST(StoredKeys, AnEcPublicKeyWithoutALabelHasItsContainersName)
+{
+    const TestKey key = TestKey::newEc();
+    TestModule module;
+    const Session session = module.openAsUser();
+    session.add(key.privateKey("k"));
+    EXPECT_EQ(39u, session.get(session.add(key.publicKey("")), CKA_LABEL).size());
+    expectSameAfterRestart(module, session);
 }
 
 TEST(StoredKeys, GeneratedPairsAreCompleteAndLast)
@@ -148,13 +207,15 @@ TEST(StoredKeys, RefusedImportsLeaveNothingBehind)
          CKR_TEMPLATE_INCONSISTENT},
         {"unknown curve", with(ec.privateKey("k"), {{CKA_EC_PARAMS, ecParamsOf("sect283k1")}}),
          CKR_ATTRIBUTE_VALUE_INVALID},
+        {"curve that the card does not have",
+         with(ec.privateKey("k"), {{CKA_EC_PARAMS, explicitEcParamsOf("secp256k1")}}), CKR_DOMAIN_PARAMS_INVALID},
     };
     TestModule module;
     const Session session = module.openAsUser();
     for (const auto& row : rows)
         EXPECT_EQ(row.expected, session.create(row.key)) << row.what;
     EXPECT_EQ(Names{}, namesOf(session));
-    EXPECT_EQ(Bytes{}, CardFiles(module).containerFlags());
+    EXPECT_EQ(Bytes{0}, CardFiles(module).containerFlags()) << "the record of the last row is free again";
 }
 
 TEST(StoredKeys, RefusedGenerationsLeaveNothingBehind)
@@ -326,12 +387,7 @@ TEST(StoredKeys, ACertificateTakesItsHiddenKeyAlongAtTheSecondAttemptToo)
 
 TEST(StoredKeys, AKeyThatComesAgainCostsNoCertificate)
 {
-    const std::pair<TestKey, Names> rows[] = {
-        {TestKey::rsa(1), {"certificate old", "private new", "public again"}},
-        // The public half of an EC key goes with the new private one. The old one was never destroyed.
-        {TestKey::newEc(), {"certificate old", "private new", "public again", "public old"}},
-    };
-    for (const auto& [key, expected] : rows) {
+    for (const TestKey& key : {TestKey::rsa(1), TestKey::newEc()}) {
         TestModule module;
         Session session = module.openAsUser();
         session.add(key.publicKey("old"));
@@ -347,7 +403,7 @@ TEST(StoredKeys, AKeyThatComesAgainCostsNoCertificate)
         EXPECT_EQ(CKR_OK, signWith(session, "new", key));
         module.restart();
         session = module.openAsUser();
-        EXPECT_EQ(expected, namesOf(session));
+        EXPECT_EQ((Names{"certificate old", "private new", "public again"}), namesOf(session));
         EXPECT_EQ(CKR_OK, signWith(session, "new", key));
     }
 }

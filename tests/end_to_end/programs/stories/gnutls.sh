@@ -10,6 +10,15 @@ for kind in "${key_kinds[@]}"; do
   card_tool --export "$token_uri;object=$kind;type=cert" | openssl x509 | cmp - "$kind.crt"
 done
 
+for kind in "${key_kinds[@]:1}"; do
+  step "p11tool brings a private key ($kind) alone, and the card signs with it"
+  openssl req -new "${new_file_key[@]}" -keyout brought.key -out brought.csr -subj /CN=brought 2>/dev/null
+  openssl pkey -in brought.key -pubout -out brought.pub
+  card_tool --login --write --load-privkey=brought.key --label=brought "$token_uri"
+  openssl dgst -sha256 -engine pkcs11 -keyform engine -sign "$(key_uri brought)" -out letter.sig letter.txt
+  check_signature brought letter.sig
+done
+
 step "A program that the settings do not name gets in through 'p11-kit remote'"
 mkdir modules
 echo "remote: |p11-kit remote $module" >modules/talvo.module
