@@ -4,6 +4,7 @@
 #include "pkcs11/api/cryptoki.h"
 
 #include <cstdint>
+#include <functional>
 
 class CHWFeatureObject;
 class CP11Token;
@@ -33,6 +34,10 @@ void StoreDescription(CP11Token& token, const char* label, const char* model);
 void StoreSerialNumber(CP11Token& token, const char* label, const char* serialNumber);
 void StoreFirmwareVersion(CP11Token& token, CK_BYTE major, CK_BYTE minor);
 void StoreNumber(CP11Token& token, CK_ATTRIBUTE_TYPE type, CK_ULONG value);
+
+/// Runs the update of the memory information that follows a change of the card. The change is made, whether the card
+/// can then be asked for its free memory or not; if not, that is unknown until the next change.
+void FollowMemoryChange(CP11Token& token, const std::function<void()>& update);
 
 /// Among the objects that the token shows; null while no session is open.
 CHWFeatureObject* FindHwFeature(CP11Token& token);

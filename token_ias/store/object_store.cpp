@@ -1,6 +1,7 @@
 #include "token_ias/store/object_store.h"
 
 #include "token/card_token.h"
+#include "token/token_information.h"
 #include "token/vendor/hw_feature_object.h"
 #include "token_ias/card/card_access.h"
 #include "token_ias/ias_dialect.h"
@@ -92,13 +93,18 @@ void CObjectStore::changeCard(bool authenticate, const Change& change)
     change();
 }
 
+void CObjectStore::followMemoryChange()
+{
+    FollowMemoryChange(m_token, [&] { m_card.updateTokenMemoryInfo(); });
+}
+
 void CObjectStore::Store(CP11Object& object, const char* containerName, EStoreReason reason, CK_OBJECT_HANDLE* handle)
 {
     changeCard(true, [&] {
         if (reason == EStoreReason::Create && object.GetULong(CKA_CLASS) == CKO_CERTIFICATE)
             ensureCertificateIsNull(object, containerName);
         pushTokenObject(object, handle, containerName, reason);
-        m_card.updateTokenMemoryInfo();
+        followMemoryChange();
         updateObjects(true);
     });
 }
@@ -116,7 +122,7 @@ void CObjectStore::Rewrite(CP11Object& object)
             m_containers.requireUnchanged(container);
             m_containers.writeContainerExtData(container);
         }
-        m_card.updateTokenMemoryInfo();
+        followMemoryChange();
     });
 }
 
@@ -124,7 +130,7 @@ void CObjectStore::Destroy(CP11Object& object)
 {
     changeCard(isPinNeededForDeletion(m_card), [&] {
         destroyTokenObject(object);
-        m_card.updateTokenMemoryInfo();
+        followMemoryChange();
     });
 }
 
@@ -134,7 +140,7 @@ void CObjectStore::GeneratePair(CP11Object& publicKey, CP11Object& privateKey, b
     changeCard(true, [&] {
         CKeyWriter(m_token, m_card, m_filler, m_containers)
             .genTokenKeyPair(publicKey, privateKey, publicHandle, privateHandle);
-        m_card.updateTokenMemoryInfo();
+        followMemoryChange();
         updateObjects(showAll);
     });
 }

@@ -8,6 +8,7 @@
 #include "token/card_token.h"
 #include "token/containers/member_rules.h"
 #include "token/require.h"
+#include "token/token_information.h"
 #include "token/vendor/hw_feature_object.h"
 
 namespace eid {
@@ -95,6 +96,11 @@ void CObjectStore::changeCard(const Change& change)
     change();
 }
 
+void CObjectStore::followMemoryChange()
+{
+    FollowMemoryChange(m_token, [&] { m_card.updateTokenMemoryInfo(); });
+}
+
 void CObjectStore::Store(CP11Object& object, const char* containerName, EStoreReason reason, CK_OBJECT_HANDLE* handle)
 {
     changeCard([&] {
@@ -118,7 +124,7 @@ void CObjectStore::Rewrite(CP11Object& object)
             m_containers.requireUnchanged(container);
             m_containers.writeContainerFile(container);
         }
-        m_card.updateTokenMemoryInfo();
+        followMemoryChange();
     });
 }
 
@@ -126,7 +132,7 @@ void CObjectStore::Destroy(CP11Object& object)
 {
     changeCard([&] {
         destroyObject(object);
-        m_card.updateTokenMemoryInfo();
+        followMemoryChange();
     });
 }
 
@@ -142,7 +148,7 @@ void CObjectStore::GeneratePair(CP11Object& publicKey, CP11Object& privateKey, b
 
 void CObjectStore::showChange(bool all)
 {
-    m_card.updateTokenMemoryInfo();
+    followMemoryChange();
     updateObjects(all);
 }
 
@@ -199,7 +205,7 @@ void CObjectStore::ensureCertificateIsNull(const CP11Object& certificate, const 
         LogPrint(LOG_INFO, "Certificate(%p) handle[ 0x%.8lx ( %lu ) ] released\n", static_cast<void*>(&old),
                  old.GetHandle(), old.GetHandle());
         destroyObject(old, EEmptyContainer::Keep);
-        m_card.updateTokenMemoryInfo();
+        followMemoryChange();
     });
 }
 

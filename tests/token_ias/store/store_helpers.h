@@ -9,6 +9,7 @@
 
 // Instruction bytes, for faults.
 constexpr uint8_t kReadBinary = 0xB0;
+constexpr uint8_t kGetData = 0xCA; // the free memory, too
 constexpr uint8_t kUpdateBinary = 0xD6;
 constexpr uint8_t kCreateFile = 0xE0;
 constexpr uint8_t kDeleteFile = 0xE4;

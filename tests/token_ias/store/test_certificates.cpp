@@ -109,7 +109,7 @@ TEST(StoredCertificates, AReplacementThatTheCardRefusesAnywhereKeepsTheOldOne)
 {
     const Attributes renewed = TestKey::rsa(1).certificate("a longer name than the old one");
     int failures = 0;
-    for (const uint8_t instruction : {kCreateFile, kUpdateBinary, kDeleteFile}) {
+    for (const uint8_t instruction : {kCreateFile, kUpdateBinary, kDeleteFile, kGetData}) {
         SCOPED_TRACE(static_cast<int>(instruction));
         TestModule module(withKeys());
         const Picture before = pictureOf(module.openAsUser());

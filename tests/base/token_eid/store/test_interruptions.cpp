@@ -18,6 +18,8 @@ struct Operation
     /// Those that it destroys, or replaces.
     Names destroyed = {};
     bool keepsOldKey = true;
+    /// A call that fails has changed nothing.
+    bool isAtomic = false;
 };
 
 const Attributes& root(int number)
@@ -93,8 +95,8 @@ Operation operationOf(const std::string& name)
         return objects;
     };
     const Operation operations[] = {
-        {"GenerateKey", generateKey},
-        {"ImportKey", creating(smallKey(kNewKey).privateKey(kNew))},
+        {"GenerateKey", generateKey, {}, {}, true, true},
+        {"ImportKey", creating(smallKey(kNewKey).privateKey(kNew)), {}, {}, true, true},
         {"ShowPublicKey", showPublicKey},
         {"ChangeKey", changing(ofOldKey(CKO_PRIVATE_KEY), {{CKA_SUBJECT, noise(40)}}), {"private old"}},
         {"ReplaceCertificate",
@@ -104,7 +106,7 @@ Operation operationOf(const std::string& name)
         {"HideKey", destroying(ofOldKey(CKO_PRIVATE_KEY)), {}, {"private old"}, false},
         {"DestroyContainer", destroying([](const Session& s) { return findOfOldKey(s); }), {}, ofKey, false},
         {"DestroyContainerKeyFirst", destroying(ofOldKeyFirst), {}, ofKey, false},
-        {"CreateData", creating(dataObject(kNew, noise(300), true))},
+        {"CreateData", creating(dataObject(kNew, noise(300), true)), {}, {}, true, true},
         {"ChangeData", changing(note, {{CKA_VALUE, noise(500)}}), {"data note"}},
         {"DestroyData", destroying(note), {}, {"data note"}},
         {"AddRoot", creating(root(2))},
@@ -191,9 +193,10 @@ TEST_P(EidInterruption, KeepsTheOtherObjectsAndAllowsAnotherAttempt)
         const Picture shown = isPulled ? Picture() : pictureOf(session);
         reinsert(module);
         EXPECT_EQ(0u, module.tokenInfo().flags & (CKF_USER_PIN_FINAL_TRY | CKF_USER_PIN_LOCKED));
-        if (code == CKR_OK && !isPulled) {
+        if (!isPulled && (code == CKR_OK || operation.isAtomic)) {
             const Session next = module.openAsUser();
-            EXPECT_EQ(shown, pictureOf(next)) << "success was reported";
+            EXPECT_EQ(shown, pictureOf(next));
+            EXPECT_EQ(code == CKR_OK, shown != before) << "the program was told otherwise";
             next.close();
         }
         if (!checked.insert(left).second)
