@@ -17,6 +17,20 @@ constexpr CK_ULONG kContentKnown = 1;
 
 constexpr CK_ATTRIBUTE_TYPE kContentAttributes[] = {CKA_LABEL, CKA_APPLICATION, CKA_OBJECT_ID, CKA_VALUE};
 
+/// All that the object filler takes from the certificate itself. NSS finds a certificate by its issuer and serial
+/// number, and its key by the identifier.
+constexpr CK_ATTRIBUTE_TYPE kFieldsOfCertificate[] = {
+    CKA_CHECK_VALUE,
+    CKA_ID,
+    CKA_ISSUER,
+    CKA_SUBJECT,
+    CKA_SERIAL_NUMBER,
+    CKA_START_DATE,
+    CKA_END_DATE,
+    CKA_HASH_OF_SUBJECT_PUBLIC_KEY,
+    CKA_HASH_OF_ISSUER_PUBLIC_KEY,
+};
+
 void LogContent(const void* content, size_t length)
 {
     LogPrint(LOG_DEBUG, "Container file content :\n");
@@ -41,6 +55,17 @@ asn_node_ptr ParseContainerFile(CByteRun content)
 const asn_node* FindPart(const asn_node_ptr& file, const CKeyContainer& container)
 {
     return CP11Container::FindEncodedPart(file.get(), static_cast<uint32_t>(container.GetType()));
+}
+
+void ApplyContainerFile(const asn_node_ptr& file, CKeyContainer& container)
+{
+    CP11Object* certificate = container.GetCertificate();
+    const auto asRead = certificate != nullptr ? CopyCertificate(*certificate) : nullptr;
+    container.Decode(FindPart(file, container));
+    if (asRead == nullptr || HaveSameValue(*asRead, *certificate, CKA_CHECK_VALUE))
+        return;
+    for (const CK_ATTRIBUTE_TYPE type : kFieldsOfCertificate)
+        CopyValue(*asRead, *certificate, type);
 }
 
 CSecureBytes EncodeContainerFile(const CKeyContainer& container, const CKeyContainer* paired, CByteRun stored)

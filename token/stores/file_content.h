@@ -17,6 +17,9 @@
 [[nodiscard]] asn_node_ptr ParseContainerFile(CByteRun content);
 /// What the file has for a container of this one's type, for CP11Container::Decode; null when it has nothing.
 [[nodiscard]] const asn_node* FindPart(const asn_node_ptr& file, const CKeyContainer& container);
+/// Gives the members the attributes that the file has for them, but keeps what a certificate tells itself when those
+/// are of another certificate: an interruption in between has left the old one with the new one's, or the reverse.
+void ApplyContainerFile(const asn_node_ptr& file, CKeyContainer& container);
 /// The new content of the file. The part of the container with the other key, which may be null, stays as it is stored.
 [[nodiscard]] CSecureBytes EncodeContainerFile(const CKeyContainer& container, const CKeyContainer* paired,
                                                CByteRun stored);

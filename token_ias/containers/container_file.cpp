@@ -60,7 +60,7 @@ void CContainers::readContainerExtData(CKeyContainer& container)
             return;
         const asn_node_ptr file = ParseContainerFile({content.GetData(), content.GetLength()});
         RestoreSignatureType(file, container);
-        container.Decode(FindPart(file, container));
+        ApplyContainerFile(file, container);
     });
 }
 

@@ -86,16 +86,6 @@ void DescribeKeys(const MD_CONTAINER_INFO& info, const CObjectFiller& filler, CK
     filler.fillPrivateKey(privateKey);
 }
 
-/// An interrupted replacement leaves the old certificate with the new one's attributes. NSS would take it for the new
-/// one by its issuer and serial number, and refuse to store that again.
-void KeepIdentity(const CP11Object& asRead, CP11Object& certificate)
-{
-    if (HaveSameValue(asRead, certificate, CKA_CHECK_VALUE))
-        return;
-    for (const CK_ATTRIBUTE_TYPE type : {CKA_ISSUER, CKA_SUBJECT, CKA_SERIAL_NUMBER})
-        CopyValue(asRead, certificate, type);
-}
-
 } // namespace
 
 std::unique_ptr<CKeyContainer> CContainers::createContainer(const MD_CONTAINER_INFO& info)
@@ -128,17 +118,13 @@ std::unique_ptr<CKeyContainer> CContainers::createContainer(const MD_CONTAINER_I
 
 void CContainers::readMemberAttributes(CKeyContainer& container, bool needsSignaturePin)
 {
-    CP11Object* certificate = container.GetCertificate();
-    const auto asRead = certificate != nullptr ? CopyCertificate(*certificate) : nullptr;
     readContainerExtData(container);
-    if (certificate != nullptr)
-        KeepIdentity(*asRead, *certificate);
     if (CP11Object* privateKey = container.GetPrivateKey()) {
         if (needsSignaturePin)
             privateKey->SetBool(CKA_ALWAYS_AUTHENTICATE, CK_TRUE);
         KeepPrivate(*privateKey);
     }
-    if (certificate != nullptr && checkCertificateId(*certificate))
+    if (container.GetCertificate() != nullptr && checkCertificateId(*container.GetCertificate()))
         ShareKeyIdWithCertificate(container);
 }
 

@@ -32,7 +32,7 @@ void NameCertificateFile(const BKMD_CARD_DATA& card, const CKeyContainer& contai
 
 void Decode(const CCardBuffer& content, CKeyContainer& container)
 {
-    container.Decode(FindPart(ParseContainerFile(ToRun(content)), container));
+    ApplyContainerFile(ParseContainerFile(ToRun(content)), container);
 }
 
 /// For something to be tried on.

@@ -219,12 +219,10 @@ TEST(StoredCertificates, OneWhoseReplacementWasInterruptedIsNotTakenForTheNewOne
     TestModule module(withKeys());
     const Session first = module.openAsUser();
     const CK_OBJECT_HANDLE old = first.findOne(CKO_CERTIFICATE, kRsaKey);
-    Attributes fields;
-    for (const CK_ATTRIBUTE_TYPE type : {CKA_ISSUER, CKA_SUBJECT, CKA_SERIAL_NUMBER, CKA_VALUE})
-        fields.emplace_back(type, first.get(old, type));
-
-    first.add(TestKey::rsa(1).certificate("renewed"));
-    CardFiles files(module); // their attributes are written before the certificate
+    const Attributes fields = ownFieldsOf(first, old);
+    const CK_OBJECT_HANDLE renewed = first.add(TestKey::rsa(1).certificate("renewed"));
+    ASSERT_EQ(CKR_OK, first.set(renewed, {{CKA_START_DATE, "20300101"}, {CKA_END_DATE, "20330101"}}));
+    CardFiles files(module); // its attributes are written before the certificate
     files.write(kMscpDirectory, "kxc00", valueIn(fields));
     files.insertInto(module);
     EXPECT_EQ(1u, module.open().find(fields).size());

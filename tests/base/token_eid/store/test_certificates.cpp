@@ -63,6 +63,18 @@ TEST(EidCertificate, IsReplacedAlsoAsTheLastVisibleMember)
     EXPECT_EQ(Names{"certificate renewed"}, namesOf(expectSameAfterRestart(module, session)));
 }
 
+TEST(EidCertificate, WhoseReplacementWasInterruptedIsNotTakenForTheNewOne)
+{
+    EidModule module(withKey());
+    const Session first = module.openAsUser();
+    const Attributes fields = ownFieldsOf(first, first.findOne(CKO_CERTIFICATE, kRsaKey));
+    const CK_OBJECT_HANDLE renewed = first.add(TestKey::rsa(1).certificate("renewed"));
+    ASSERT_EQ(CKR_OK, first.set(renewed, {{CKA_START_DATE, "20300101"}, {CKA_END_DATE, "20330101"}}));
+    module.card().inside().files().put(kMscp, "kxc00", valueIn(fields)); // its attributes are written before it
+    module.restart();
+    EXPECT_EQ(1u, module.open().find(fields).size());
+}
+
 TEST(EidCertificate, StaysUntilTheCardHasRoomForTheNewOne)
 {
     EidModule module(withKey());
