@@ -71,6 +71,16 @@ public:
     CKeyContainer* findContainerForCertificate(const CP11Object& certificate, const char* name,
                                                asn_x509_kind* kind) const;
 
+    // --- certificates (container_certificate.cpp)
+
+    /// CKR_DEVICE_MEMORY when the card has no room for this certificate in the place of the one that its key has. It is
+    /// named as in the log, and changes nothing.
+    void ensureCertificateIsNull(const CP11Object& certificate, const char* name) const;
+    /// Gives the container a completed copy of this certificate, in the place of the one that it has, and returns the
+    /// copy with its handle. After a failure the old one is still there, whatever the card has refused. The log tells
+    /// at this level when the container becomes the default one.
+    CP11Object& storeCertificate(CKeyContainer& container, const CP11Object& certificate, uint64_t logLevel);
+
     // --- changes of members; after a failure they are as they were
 
     /// CKR_OBJECT_HANDLE_INVALID when another program has destroyed or replaced the container's key.
@@ -115,6 +125,14 @@ protected:
     // Nothing for a missing or damaged file; CKR_DEVICE_ERROR when the card does not tell.
     virtual CSecureBytes readFile(const CKeyContainer& container) const = 0;
     virtual CSecureBytes readCertificateFile(const CKeyContainer& container) const = 0;
+    virtual void raiseFilesCounter() = 0;
+    /// CKR_DEVICE_MEMORY when the card has no room for this certificate in the place of the container's own.
+    virtual void requireReplaceable(const CKeyContainer& container, const CP11Object& certificate) const = 0;
+    /// Makes it the card's default container, and returns what undoes that.
+    virtual std::function<void()> markAsDefault(CKeyContainer& container) = 0;
+    /// Writes the value of the container's certificate. As far as the card has room for both, an interruption leaves
+    /// the old value or the new one.
+    virtual void writeCertificateFile(CKeyContainer& container) = 0;
     /// Adds what the objects of an EC key with this point have; false on a card without such keys.
     virtual bool addEcKey(CP11Template& attributes, const std::vector<uint8_t>& point) const = 0;
 
@@ -135,6 +153,9 @@ private:
     /// False when no object of the token can have the certificate's key.
     bool addKeyOf(const asn_x509& certificate, CP11Template& attributes) const;
     CKeyContainer* findByKeyOf(const asn_x509& certificate, const char* name) const;
+    /// Returns the old certificate, which is still in the token's object list.
+    std::unique_ptr<CP11Certificate> replaceCertificate(CKeyContainer& container,
+                                                        std::unique_ptr<CP11Certificate> certificate, bool makeDefault);
 
     CObjectShelf m_detachedKeys;
 };

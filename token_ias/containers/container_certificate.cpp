@@ -47,10 +47,66 @@ void RequireDeleted(CMDWrapper& wrapper, CKeyContainer& container)
                                             [&] { Require(DeleteFile(wrapper, container), CKR_DEVICE_ERROR); });
 }
 
-/// The old content stays until the new one is complete. Only a file that needs a login goes before, because the new one
-/// is for everybody.
-void WriteFile(CMDWrapper& wrapper, CKeyContainer& container)
+/// False when the map has no valid record with this index, or is not there at all.
+bool ReadMapWithRecord(CMDWrapper& wrapper, uint8_t index, CBuffer& file)
 {
+    if (!wrapper.ReadFile(kMscpDirectory, kContainerMapFile, &file)) {
+        Require(wrapper.GetLastError() == kScardFileNotFound, CKR_DEVICE_ERROR);
+        return false;
+    }
+    MD_CMAP_RECORD_INFO record;
+    return CMapRecordWrapper(file.GetData(), file.GetLength()).GetByIndex(index, &record) && record.isValid;
+}
+
+} // namespace
+
+void CContainers::raiseFilesCounter()
+{
+    Require(m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
+}
+
+/// Looks only at the certificate's own file. When the card has no room for the new attributes, the old certificate
+/// comes back.
+void CContainers::requireReplaceable(const CKeyContainer& container, const CP11Object& certificate) const
+{
+    CMDWrapper wrapper = m_card.MakeWrapper();
+    card_file_name name;
+    CMDWrapper::ConstructCertificateFileName(container.GetIndex(), true, name);
+    const auto getStoredSize = [&](const CP11Object& object) {
+        const CByteRun value = GetRun(object, CKA_VALUE);
+        uint64_t size = 0;
+        Require(wrapper.ComputeFileSize(kMscpDirectory, name, value.data, value.size, &size), CKR_DEVICE_ERROR);
+        return size;
+    };
+    const uint64_t oldSize = getStoredSize(*container.GetCertificate());
+    const uint64_t newSize = getStoredSize(certificate);
+    if (!wrapper.HasRoomToReplaceFile(newSize > oldSize ? newSize - oldSize : 0))
+        throw CP11Exception(wrapper.GetLastError() == kScardWriteTooMany ? CKR_DEVICE_MEMORY : CKR_DEVICE_ERROR);
+}
+
+std::function<void()> CContainers::markAsDefault(CKeyContainer& container)
+{
+    const uint8_t index = container.GetIndex();
+    LogPrint(LOG_INFO, "Setting default container %i.\n", index);
+    CMDWrapper wrapper = m_card.MakeWrapper();
+    CBuffer file;
+    if (!ReadMapWithRecord(wrapper, index, file)) { // an interruption while the map grows loses its records
+        restoreMapRecord(container);
+        Require(ReadMapWithRecord(wrapper, index, file), CKR_DEVICE_ERROR);
+    }
+    const std::vector<uint8_t> before(file.GetData(), file.GetData() + file.GetLength());
+    Require(CMapRecordWrapper(file.GetData(), file.GetLength()).ModifyByIndex(index, nullptr, CMAP_SET_DEFAULT) &&
+                wrapper.WriteFile(kMscpDirectory, kContainerMapFile, file.GetData(), file.GetLength()),
+            CKR_DEVICE_ERROR);
+    return [this, before] {
+        (void)m_card.MakeWrapper().WriteFile(kMscpDirectory, kContainerMapFile, before.data(), before.size());
+    };
+}
+
+/// Only a file that needs a login goes before the new one is written, because that is for everybody.
+void CContainers::writeCertificateFile(CKeyContainer& container)
+{
+    CMDWrapper wrapper = m_card.MakeWrapper();
     card_file_name name;
     NameFile(container, IsExchangeType(container.GetType()), name);
     const CByteRun value = GetRun(*container.GetCertificate(), CKA_VALUE);
@@ -65,67 +121,9 @@ void WriteFile(CMDWrapper& wrapper, CKeyContainer& container)
     });
 }
 
-/// False when the map has no valid record with this index, or is not there at all.
-bool ReadMapWithRecord(CMDWrapper& wrapper, uint8_t index, CBuffer& file)
-{
-    if (!wrapper.ReadFile(kMscpDirectory, kContainerMapFile, &file)) {
-        Require(wrapper.GetLastError() == kScardFileNotFound, CKR_DEVICE_ERROR);
-        return false;
-    }
-    MD_CMAP_RECORD_INFO record;
-    return CMapRecordWrapper(file.GetData(), file.GetLength()).GetByIndex(index, &record) && record.isValid;
-}
-
-} // namespace
-
-CBuffer CContainers::markAsDefault(CKeyContainer& container)
-{
-    const uint8_t index = container.GetIndex();
-    LogPrint(LOG_INFO, "Setting default container %i.\n", index);
-    CMDWrapper wrapper = m_card.MakeWrapper();
-    CBuffer file;
-    if (!ReadMapWithRecord(wrapper, index, file)) { // an interruption while the map grows loses its records
-        restoreMapRecord(container);
-        Require(ReadMapWithRecord(wrapper, index, file), CKR_DEVICE_ERROR);
-    }
-    CBuffer before(file.GetData(), file.GetLength(), true);
-    Require(CMapRecordWrapper(file.GetData(), file.GetLength()).ModifyByIndex(index, nullptr, CMAP_SET_DEFAULT) &&
-                wrapper.WriteFile(kMscpDirectory, kContainerMapFile, file.GetData(), file.GetLength()),
-            CKR_DEVICE_ERROR);
-    return before;
-}
-
-std::unique_ptr<CP11Certificate> CContainers::writeContainerCertificate(CKeyContainer& container,
-                                                                        std::unique_ptr<CP11Certificate> certificate,
-                                                                        bool makeDefault)
-{
-    Require(m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
-    CMDWrapper wrapper = m_card.MakeWrapper();
-    std::unique_ptr<CP11Certificate> old = container.ReplaceCertificate(std::move(certificate));
-    CBuffer map; // as it was
-    bool mayHaveLostOld = false;
-    const auto write = [&] {
-        // The old certificate's file is changed last: the issuer may keep the others for the PUK.
-        writeContainerExtData(container);
-        if (makeDefault)
-            map = markAsDefault(container);
-        mayHaveLostOld = old != nullptr;
-        WriteFile(wrapper, container);
-    };
-    RunReported(write, [&](CK_RV) {
-        container.ReplaceCertificate(std::move(old));
-        if (mayHaveLostOld)
-            GetFailureOf([&] { WriteFile(wrapper, container); });
-        if (map.GetLength() > 0)
-            (void)wrapper.WriteFile(kMscpDirectory, kContainerMapFile, map.GetData(), map.GetLength());
-        GetFailureOf([&] { writeContainerExtData(container); });
-    });
-    return old;
-}
-
 std::unique_ptr<CP11Certificate> CContainers::deleteContainerCertificate(CKeyContainer& container)
 {
-    Require(m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
+    raiseFilesCounter();
     CMDWrapper wrapper = m_card.MakeWrapper();
     RequireDeleted(wrapper, container);
     return container.ReplaceCertificate(nullptr);

@@ -59,10 +59,6 @@ public:
 
     /// Writes the members' attributes into the container's file. Does nothing for a container in memory.
     void writeContainerExtData(CKeyContainer& container);
-    /// Writes the certificate, which becomes a member, and hands back the one that it replaces, which is still in the
-    /// token's object list. After a failure the container has that one again.
-    [[nodiscard]] std::unique_ptr<CP11Certificate>
-    writeContainerCertificate(CKeyContainer& container, std::unique_ptr<CP11Certificate> certificate, bool makeDefault);
     /// Deletes the certificate's file and hands its object back, which is still in the token's object list.
     [[nodiscard]] std::unique_ptr<CP11Certificate> deleteContainerCertificate(CKeyContainer& container);
 
@@ -70,6 +66,10 @@ private:
     void writeMembers(CKeyContainer& container) override { writeContainerExtData(container); }
     CSecureBytes readFile(const CKeyContainer& container) const override;
     CSecureBytes readCertificateFile(const CKeyContainer& container) const override;
+    void raiseFilesCounter() override;
+    void requireReplaceable(const CKeyContainer& container, const CP11Object& certificate) const override;
+    std::function<void()> markAsDefault(CKeyContainer& container) override;
+    void writeCertificateFile(CKeyContainer& container) override;
     bool addEcKey(CP11Template& attributes, const std::vector<uint8_t>& point) const override;
 
     std::vector<MD_CONTAINER_INFO> readKeySlots() const;
@@ -80,8 +80,6 @@ private:
     void readMemberAttributes(CKeyContainer& container, bool needsSignaturePin);
     /// What could not be read before the login, or because the card has failed. Usually nothing remains.
     void readRemainingFiles(CKeyContainer& container);
-    /// Returns the container map as it was.
-    CBuffer markAsDefault(CKeyContainer& container);
     /// Enters the container in the container map again, under a new name if it has lost its own.
     void restoreMapRecord(CKeyContainer& container);
 

@@ -73,9 +73,6 @@ private:
                               EStoreReason reason);
     /// The store for a certificate whose key is not on the card; CKR_DEVICE_ERROR when none takes it.
     CCertStore& chooseCertStore(const CP11Object& certificate, asn_x509_kind kind);
-    /// CKR_DEVICE_MEMORY when the card has no room to replace a certificate by this one. It is named as in the log, and
-    /// changes nothing.
-    void ensureCertificateIsNull(const CP11Object& certificate, const char* containerName);
 
     void destroyTokenObject(CP11Object& object);
     void destroyContainerMember(CP11Object& object);

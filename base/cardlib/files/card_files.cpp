@@ -78,7 +78,7 @@ BKMD_RESULT BKMD_CreateFile(BKMD_CARD_DATA& card, const char* directory, const c
     if (data == nullptr || length == 0)
         return 0;
     // A program that knows of no copies may have deleted the last file of this name without its copy.
-    BKMD_RESULT result = CNameField(directory) == BK_MD_DIR_VENDOR ? DeleteCopy(card, {directory, file}) : 0;
+    BKMD_RESULT result = DeleteCopy(card, {directory, file});
     if (result == 0)
         result = WriteUnlessProtected(card, directory, file, data, length, false);
     // A half-made file would make every later reader of the card fail.

@@ -30,32 +30,39 @@ bool HasContent(BKMD_CARD_DATA& card, const file_path& path, const CCardBuffer& 
     return ReadWholeFile(card, path, data) == 0 && std::equal(data.begin(), data.end(), content.begin(), content.end());
 }
 
-/// An empty file needs no copy, but it must not have an older one.
-BKMD_RESULT StoreCopy(BKMD_CARD_DATA& card, const file_path& path, const CCardBuffer& content)
+/// Without one, because the card has no room for it or makes no second file, the file can still be rewritten. Not so
+/// when the card refuses to write the copy: it would drop the file's content and then refuse the new one as well.
+BKMD_RESULT StoreCopy(BKMD_CARD_DATA& card, const file_path& path, const CCardBuffer& content, bool& hasCopy)
 {
-    if (content.IsEmpty())
-        return DeleteCopy(card, path);
-    BKMD_FILE_INFO info{};
-    if (BKMD_RESULT result = GetFileInfo(card, path, info))
-        return result;
-    const file_path copy = NameCopy(path);
-    const auto create = [&] {
-        if (BKMD_RESULT result = CreateEmptyFile(card, copy, info.access, content.GetLength()))
-            return result;
-        const BKMD_RESULT result = WriteWholeFile(card, copy, content.GetData(), content.GetLength(), false);
-        if (result != 0)
-            (void)DeleteOneFile(card, copy);
-        return result;
-    };
-    const BKMD_RESULT result = create();
-    if (result != kErrorFileExists)
-        return result;
-    // An interruption has left it. When it stands in for the file, the content was read from it.
-    if (HasContent(card, copy, content))
+    hasCopy = false;
+    if (content.IsEmpty()) { // it needs no copy, but it must not have an older one
+        hasCopy = DeleteCopy(card, path) == 0;
         return 0;
-    if (BKMD_RESULT failure = DeleteOneFile(card, copy))
-        return failure;
-    return create();
+    }
+    BKMD_FILE_INFO info{};
+    if (GetFileInfo(card, path, info) != 0)
+        return 0;
+    const file_path copy = NameCopy(path);
+    const auto create = [&] { return CreateEmptyFile(card, copy, info.access, content.GetLength()); };
+    BKMD_RESULT result = create();
+    if (result == kErrorFileExists) {
+        // An interruption has left it. When it stands in for the file, the content was read from it.
+        hasCopy = HasContent(card, copy, content);
+        if (hasCopy)
+            return 0;
+        if (DeleteOneFile(card, copy) == 0)
+            result = create();
+    }
+    if (result != 0)
+        return 0;
+    const auto write = [&] { return WriteWholeFile(card, copy, content.GetData(), content.GetLength(), false); };
+    result = write();
+    if (result != 0 && result != SCARD_E_WRITE_TOO_MANY)
+        result = write(); // one refusal is not the card's last word
+    hasCopy = result == 0;
+    if (!hasCopy)
+        (void)DeleteOneFile(card, copy);
+    return result == SCARD_E_WRITE_TOO_MANY ? 0 : result;
 }
 
 BKMD_RESULT Restore(BKMD_CARD_DATA& card, const file_path& path, const CCardBuffer& content)
@@ -93,7 +100,9 @@ BKMD_RESULT BKMD_RewriteFile(BKMD_CARD_DATA& card, const char* directory, const 
                              size_t length, const CCardBuffer& previous)
 {
     const file_path path{directory, file};
-    bool hasCopy = StoreCopy(card, path, previous) == 0;
+    bool hasCopy = false;
+    if (BKMD_RESULT result = StoreCopy(card, path, previous, hasCopy))
+        return result;
     for (;;) {
         BKMD_RESULT result = BKMD_WriteFile(card, directory, file, data, length);
         if (result == 0 && hasCopy)

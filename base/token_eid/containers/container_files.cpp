@@ -1,5 +1,6 @@
 // A container's two files: its certificate in "mscp", and in "bk_p11" the attributes that the card has no place for.
 
+#include "base/cardlib/files/file_copies.h"
 #include "base/cardlib/files/stored_file_format.h"
 #include "base/token_eid/card/card_access.h"
 #include "base/token_eid/containers/card_map.h"
@@ -8,6 +9,7 @@
 #include "base/token_eid/containers/stored_files.h"
 #include "base/token_eid/eid_dialect.h"
 #include "token/card_token.h"
+#include "token/containers/member_rules.h"
 #include "token/objects/object_attributes.h"
 #include "token/require.h"
 #include "token/stores/file_content.h"
@@ -139,78 +141,76 @@ CSecureBytes CContainers::encodeContainerFile(const CKeyContainer& container, co
     return EncodeContainerFile(container, sibling, hasSiblingPart ? ToRun(stored) : CByteRun{nullptr, 0});
 }
 
-void CContainers::requireRoomToReplace(const CKeyContainer& container,
-                                       std::unique_ptr<CP11Certificate> certificate) const
+void CContainers::raiseFilesCounter() { m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES); }
+
+void CContainers::requireReplaceable(const CKeyContainer& container, const CP11Object& certificate) const
 {
     BKMD_CARD_DATA& card = m_card.GetContext();
     BKMD_FILE_NAME certificateFile;
     BKMD_FILE_NAME containerFile;
     NameCertificateFile(card, container, certificateFile);
     NameContainerFile(card, container, containerFile);
+    if (BKMD_IsDeviceCertificateFile(card, BK_MD_DIR_MSCP, certificateFile)) {
+        LogPrint(LOG_WARNING, "Object non removable!\n");
+        throw CP11Exception(CKR_KEY_FUNCTION_NOT_PERMITTED);
+    }
     m_card.ReadInfo(BK_MD_INFO_TYPE_FREE_INFO);
-    const uint64_t room = m_card.GetInfo().freeSpace + GetCapacity(card, BK_MD_DIR_MSCP, certificateFile) +
-                          GetCapacity(card, BK_MD_DIR_VENDOR, containerFile);
+    const uint64_t roomBeside = m_card.GetInfo().freeSpace + GetCapacity(card, BK_MD_DIR_VENDOR, containerFile);
 
     CCardBuffer stored;
     (void)ReadCardFile(m_card, BK_MD_DIR_VENDOR, containerFile, stored);
     CKeyContainer changed;
     CopyMembers(container, changed);
-    changed.ReplaceCertificate(std::move(certificate));
+    changed.ReplaceCertificate(MakeCertificateMember(certificate, container, m_filler));
     const CSecureBytes content = encodeContainerFile(changed, stored);
-    const size_t needed = GetStoredSize(card, GetRun(*changed.GetCertificate(), CKA_VALUE)) +
-                          GetStoredSize(card, {content.data(), content.size()});
-    Require(needed <= room, CKR_DEVICE_MEMORY);
+    const size_t ofAttributes = GetStoredSize(card, {content.data(), content.size()});
+    const size_t ofCertificate = GetStoredSize(card, GetRun(certificate, CKA_VALUE));
+    // The attributes are written while the old certificate is still there.
+    Require(ofAttributes <= roomBeside &&
+                ofAttributes + ofCertificate <= roomBeside + GetCapacity(card, BK_MD_DIR_MSCP, certificateFile),
+            CKR_DEVICE_MEMORY);
 }
 
-void CContainers::writeContainerCertificate(CKeyContainer& container, std::unique_ptr<CP11Certificate> certificate,
-                                            bool makeDefault)
+void CContainers::writeCertificateFile(CKeyContainer& container)
 {
-    m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES);
-    BKMD_CARD_DATA& card = m_card.GetContext();
     BKMD_FILE_NAME name;
-    NameCertificateFile(card, container, name);
-    const CByteRun value = GetRun(*certificate, CKA_VALUE);
+    NameCertificateFile(m_card.GetContext(), container, name);
+    CCardBuffer stored;
+    const EFileState state = ReadCardFile(m_card, BK_MD_DIR_MSCP, name, stored);
+    Require(state != EFileState::CardFailed && state != EFileState::Forbidden, CKR_DEVICE_ERROR, kReadFailed);
+
+    const CByteRun value = GetRun(*container.GetCertificate(), CKA_VALUE);
     container.GetKnownCertificate().Replace(value, [&] {
-        if (BKMD_DeleteFile(card, BK_MD_DIR_MSCP, name) == 0) {
-            LogPrint(LOG_WARNING, "File existed.\n");
-            container.SetUnreadCertificate(false);
-        }
-        RequireSuccess(BKMD_CreateFile(card, BK_MD_DIR_MSCP, name, value.data, value.size, BK_MD_ACCESS_PUBLIC),
-                       "BKMD_CreateFile");
+        if (state == EFileState::Missing)
+            return RequireSuccess(
+                BKMD_CreateFile(m_card.GetContext(), BK_MD_DIR_MSCP, name, value.data, value.size, BK_MD_ACCESS_PUBLIC),
+                "BKMD_CreateFile");
+        LogPrint(LOG_WARNING, "File existed.\n");
+        RequireSuccess(RewriteCardFile(m_card, BK_MD_DIR_MSCP, name, value, stored), "BKMD_WriteFile");
     });
     container.SetUnreadCertificate(false);
-
-    container.ReplaceCertificate(std::move(certificate));
-    const auto describe = [&] {
-        writeContainerFile(container);
-        if (makeDefault)
-            markAsDefault(container);
-    };
-    RunReported(describe, [&](CK_RV) {
-        GetFailureOf([&] { (void)deleteContainerCertificate(container); });
-        // One that the card has kept has no handle, and must not be shown.
-        container.SetUnreadCertificate(container.ReplaceCertificate(nullptr) != nullptr);
-    });
 }
 
-void CContainers::markAsDefault(const CKeyContainer& container)
+std::function<void()> CContainers::markAsDefault(CKeyContainer& container)
 {
     LogPrint(LOG_INFO, "Setting default container %i.\n", container.GetIndex());
-    CMapChange map(m_card);
-    RequireSuccess(map.Apply(container.GetIndex(), nullptr, BK_MD_CMAP_SET_DEFAULT),
+    const auto map = std::make_shared<CMapChange>(m_card);
+    RequireSuccess(map->Apply(container.GetIndex(), nullptr, BK_MD_CMAP_SET_DEFAULT),
                    "BKMD_CmapFile_ChangeContainerDataByName");
-    RequireSuccess(map.Write(), "BKMD_WriteFile");
+    RequireSuccess(map->Write(), "BKMD_WriteFile");
+    return [map] { (void)map->Undo(); };
 }
 
 bool CContainers::deleteContainerCertificate(CKeyContainer& container)
 {
-    m_card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES);
+    raiseFilesCounter();
     BKMD_FILE_NAME name;
     NameCertificateFile(m_card.GetContext(), container, name);
     // A deletion can fail when the file is gone already; the next attempt must not fail for that.
     const auto remove = [&] {
         RequireSuccess(cardlib::IgnoreAbsence(BKMD_DeleteFile(m_card.GetContext(), BK_MD_DIR_MSCP, name)),
                        "BKMD_DeleteFile");
+        (void)cardlib::DeleteCopy(m_card.GetContext(), {BK_MD_DIR_MSCP, name}); // of an interrupted renewal
     };
     if (GetFailureOf([&] { container.GetKnownCertificate().Replace({nullptr, 0}, remove); }) != CKR_OK)
         return false;

@@ -61,11 +61,6 @@ public:
 
     /// Writes the members' attributes into the container's file. The sibling's stay as they are stored.
     void writeContainerFile(CKeyContainer& container);
-    /// Writes the certificate of a container that has none, whose member it becomes. After a failure it still has none.
-    void writeContainerCertificate(CKeyContainer& container, std::unique_ptr<CP11Certificate> certificate,
-                                   bool makeDefault);
-    /// CKR_DEVICE_MEMORY when the card has no room for this certificate in the place of the container's own.
-    void requireRoomToReplace(const CKeyContainer& container, std::unique_ptr<CP11Certificate> certificate) const;
     /// Deletes the certificate's file and its object. False, and the container as it was, when the card keeps the file.
     [[nodiscard]] bool deleteContainerCertificate(CKeyContainer& container);
 
@@ -73,6 +68,11 @@ private:
     void writeMembers(CKeyContainer& container) override { writeContainerFile(container); }
     CSecureBytes readFile(const CKeyContainer& container) const override;
     CSecureBytes readCertificateFile(const CKeyContainer& container) const override;
+    void raiseFilesCounter() override;
+    /// Also CKR_KEY_FUNCTION_NOT_PERMITTED for the device certificate.
+    void requireReplaceable(const CKeyContainer& container, const CP11Object& certificate) const override;
+    std::function<void()> markAsDefault(CKeyContainer& container) override;
+    void writeCertificateFile(CKeyContainer& container) override;
     bool addEcKey(CP11Template&, const std::vector<uint8_t>&) const override { return false; }
 
     /// Null when the record has neither a key nor a certificate of this type.
@@ -80,7 +80,6 @@ private:
     void readContainerFile(CKeyContainer& container);
     /// The new content of its file, which has this one now.
     CSecureBytes encodeContainerFile(const CKeyContainer& container, const CCardBuffer& stored) const;
-    void markAsDefault(const CKeyContainer& container);
     void deleteKeys(const CKeyContainer& container);
 
     CCardAccess& m_card;

@@ -9,7 +9,7 @@
 
 namespace eid {
 
-void CObjectStore::destroyObject(CP11Object& object, EEmptyContainer empty)
+void CObjectStore::destroyObject(CP11Object& object)
 {
     CMethodFrame(kEidDialect, __func__, &object).FailsWith(kEidDashFailure).Run([&] {
         const CK_OBJECT_CLASS objectClass = object.GetULong(CKA_CLASS);
@@ -20,7 +20,7 @@ void CObjectStore::destroyObject(CP11Object& object, EEmptyContainer empty)
         else if (objectClass != CKO_CERTIFICATE && objectClass != CKO_PUBLIC_KEY && objectClass != CKO_PRIVATE_KEY)
             return;
         else if (CKeyContainer* container = m_containers.findContainer(object.GetHandle(), ELookup::Silent))
-            destroyMember(object, *container, empty);
+            destroyMember(object, *container);
         else
             destroyDetachedKey(object);
     });
@@ -43,7 +43,7 @@ void CObjectStore::destroyDetachedKey(CP11Object& key)
     m_containers.hideDetachedKey(key);
 }
 
-void CObjectStore::destroyMember(CP11Object& member, CKeyContainer& container, EEmptyContainer empty)
+void CObjectStore::destroyMember(CP11Object& member, CKeyContainer& container)
 {
     LogContainerType(container.GetType());
     LogPrint(LOG_INFO, "Container number : %d\n", container.GetIndex());
@@ -53,7 +53,7 @@ void CObjectStore::destroyMember(CP11Object& member, CKeyContainer& container, E
         requireRemovable(member);
     m_containers.requireUnchanged(container);
 
-    const bool isKept = empty == EEmptyContainer::Keep || holdsMoreThanObjects(container, sibling);
+    const bool isKept = holdsMoreThanObjects(container, sibling);
     const auto stays = [&] { return isKept || HasVisibleMember(container, sibling); };
     if (objectClass != CKO_CERTIFICATE)
         m_containers.hideKey(member, container, stays);

@@ -105,8 +105,8 @@ void CObjectStore::Store(CP11Object& object, const char* containerName, EStoreRe
 {
     changeCard([&] {
         if (reason == EStoreReason::Create && object.GetULong(CKA_CLASS) == CKO_CERTIFICATE)
-            ensureCertificateIsNull(object, containerName);
-        pushObject(object, containerName, handle);
+            m_containers.ensureCertificateIsNull(object, containerName);
+        pushObject(object, containerName, reason, handle);
         showChange(true);
     });
 }
@@ -152,7 +152,8 @@ void CObjectStore::showChange(bool all)
     updateObjects(all);
 }
 
-void CObjectStore::pushObject(const CP11Object& object, const char* containerName, CK_OBJECT_HANDLE* handle)
+void CObjectStore::pushObject(const CP11Object& object, const char* containerName, EStoreReason reason,
+                              CK_OBJECT_HANDLE* handle)
 {
     CMethodFrame(kEidDialect, __func__, &object, containerName, handle).FailsWith(kEidDashFailure).Run([&] {
         CKeyWriter keys(m_token, m_card, m_filler, m_containers);
@@ -165,7 +166,7 @@ void CObjectStore::pushObject(const CP11Object& object, const char* containerNam
         case CKO_DATA:
             return m_dataObjects.pushDataObject(object, handle);
         case CKO_CERTIFICATE:
-            return pushCertificate(object, containerName, handle);
+            return pushCertificate(object, containerName, reason, handle);
         default:
             throw CP11Exception(CKR_FUNCTION_NOT_SUPPORTED);
         }
@@ -174,7 +175,8 @@ void CObjectStore::pushObject(const CP11Object& object, const char* containerNam
 
 // --- certificates
 
-void CObjectStore::pushCertificate(const CP11Object& certificate, const char* containerName, CK_OBJECT_HANDLE* handle)
+void CObjectStore::pushCertificate(const CP11Object& certificate, const char* containerName, EStoreReason reason,
+                                   CK_OBJECT_HANDLE* handle)
 {
     CMethodFrame(kEidDialect, __func__, &certificate, containerName, handle).FailsWith(kEidDashFailure).Run([&] {
         asn_x509_kind kind = X509_END_ENTITY;
@@ -182,30 +184,12 @@ void CObjectStore::pushCertificate(const CP11Object& certificate, const char* co
         if (container == nullptr && IsRootKind(kind))
             return m_roots.pushMsRootsCertificate(certificate, handle);
         Require(container != nullptr, CKR_DEVICE_ERROR, "Container not found.\n");
-        Require(container->GetCertificate() == nullptr, CKR_DEVICE_ERROR, "Container's certificate allready exists.\n");
+        Require(reason == EStoreReason::Create || container->GetCertificate() == nullptr, CKR_DEVICE_ERROR,
+                "Container's certificate allready exists.\n");
 
         LogContainerType(container->GetType());
         LogPrint(LOG_INFO, "Container number : %d\n", container->GetIndex());
-        std::unique_ptr<CP11Certificate> member = MakeCertificateMember(certificate, *container, m_filler);
-        const bool makeDefault = checkCertIfSetDefaultContainer(kEidDialect, *member, LOG_DEBUG);
-        m_containers.requireUnchanged(*container);
-        m_containers.writeContainerCertificate(*container, std::move(member), makeDefault);
-        *handle = GiveNextHandle(m_token, *container->GetCertificate()).GetHandle();
-    });
-}
-
-void CObjectStore::ensureCertificateIsNull(const CP11Object& certificate, const char* containerName)
-{
-    CMethodFrame(kEidDialect, __func__, &certificate, containerName).FailsWith(kEidDashFailure).Run([&] {
-        const CKeyContainer* container = m_containers.findContainerForCertificate(certificate, containerName, nullptr);
-        if (container == nullptr || container->GetCertificate() == nullptr)
-            return;
-        m_containers.requireRoomToReplace(*container, MakeCertificateMember(certificate, *container, m_filler));
-        CP11Object& old = *container->GetCertificate();
-        LogPrint(LOG_INFO, "Certificate(%p) handle[ 0x%.8lx ( %lu ) ] released\n", static_cast<void*>(&old),
-                 old.GetHandle(), old.GetHandle());
-        destroyObject(old, EEmptyContainer::Keep);
-        followMemoryChange();
+        *handle = m_containers.storeCertificate(*container, certificate, LOG_DEBUG).GetHandle();
     });
 }
 

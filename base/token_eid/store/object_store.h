@@ -49,13 +49,6 @@ public:
     const CContainers& GetContainers() const { return m_containers; }
 
 private:
-    /// What becomes of a container when its last visible member is destroyed.
-    enum class EEmptyContainer
-    {
-        Remove,
-        Keep, // another certificate is about to come
-    };
-
     /// Runs a change of the card's objects while the card is held and authenticated.
     template <typename Change>
     void changeCard(const Change& change);
@@ -69,14 +62,14 @@ private:
 
     bool isRoot(const CP11Object& object) const;
 
-    void pushObject(const CP11Object& object, const char* containerName, CK_OBJECT_HANDLE* handle);
-    void pushCertificate(const CP11Object& certificate, const char* containerName, CK_OBJECT_HANDLE* handle);
-    /// Destroys the certificate that this one replaces.
-    void ensureCertificateIsNull(const CP11Object& certificate, const char* containerName);
+    void pushObject(const CP11Object& object, const char* containerName, EStoreReason reason, CK_OBJECT_HANDLE* handle);
+    /// A new one takes the place of that which its container has. After a failure that is still there.
+    void pushCertificate(const CP11Object& certificate, const char* containerName, EStoreReason reason,
+                         CK_OBJECT_HANDLE* handle);
 
-    void destroyObject(CP11Object& object, EEmptyContainer empty = EEmptyContainer::Remove);
+    void destroyObject(CP11Object& object);
     void destroyDetachedKey(CP11Object& key);
-    void destroyMember(CP11Object& member, CKeyContainer& container, EEmptyContainer empty);
+    void destroyMember(CP11Object& member, CKeyContainer& container);
     void destroyCertificate(CKeyContainer& container);
     /// Whether the card's container has a certificate or a key that the token has no object for.
     bool holdsMoreThanObjects(const CKeyContainer& container, const CKeyContainer* sibling) const;

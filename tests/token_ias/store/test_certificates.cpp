@@ -133,28 +133,11 @@ TEST(StoredCertificates, AReplacementThatTheCardRefusesAnywhereKeepsTheOldOne)
 
 TEST(StoredCertificates, AReplacementThatTheCardRefusesAgainAndAgainKeepsTheOldOne)
 {
-    const Attributes old = {{CKA_CLASS, CKO_CERTIFICATE}, {CKA_VALUE, valueIn(TestKey::rsa(1).certificate(kRsaKey))}};
-    const Attributes renewed = TestKey::rsa(1).certificate("renewed", CertificateKind::Logon);
     int failures = 0;
     for (const uint8_t instruction : {kCreateFile, kUpdateBinary, kDeleteFile}) {
         SCOPED_TRACE(static_cast<int>(instruction));
         TestModule module(withKeys());
-        int firstRefusal = 0; // the sweep begins with a run without any
-        const auto replace = [&](const Session& session) {
-            for (int later = 1; firstRefusal > 0 && later < 50; ++later)
-                module.card().fault(CardFault::Status, firstRefusal + later, instruction, kMemoryFailure);
-            ++firstRefusal;
-            return session.create(renewed);
-        };
-        sweep(module, CardFault::Status, instruction, replace, [&](const Session& session, CK_RV code) {
-            module.card().clearFaults();
-            if (code == CKR_OK)
-                return;
-            ++failures;
-            EXPECT_EQ(1u, session.find(old).size());
-            module.restart();
-            EXPECT_EQ(1u, module.open().find(old).size());
-        });
+        failures += expectOldCertificateOutlivesRefusals(module, editionProfile(), kRsaKey, instruction);
     }
     EXPECT_GT(failures, 0);
 }

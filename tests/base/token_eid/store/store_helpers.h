@@ -10,6 +10,7 @@ constexpr uint8_t kInsCreateKey = 0x71;
 constexpr uint8_t kInsDeleteKeys = 0x72;
 constexpr uint8_t kInsReadKey = 0x74;
 constexpr uint8_t kInsImportKey = 0x76;
+constexpr uint8_t kInsCreateOrResize = 0xA0; // a file
 constexpr uint8_t kInsWriteBlock = 0xA2;
 constexpr uint8_t kInsDeleteFile = 0xA8;
 

@@ -63,6 +63,15 @@ TEST(EidCertificate, IsReplacedAlsoAsTheLastVisibleMember)
     EXPECT_EQ(Names{"certificate renewed"}, namesOf(expectSameAfterRestart(module, session)));
 }
 
+TEST(EidCertificate, OutlivesAReplacementThatTheCardRefusesAgainAndAgain)
+{
+    for (const uint8_t instruction : {kInsCreateOrResize, kInsWriteBlock, kInsDeleteFile}) {
+        SCOPED_TRACE(static_cast<int>(instruction));
+        EidModule module(withKey());
+        EXPECT_GT(expectOldCertificateOutlivesRefusals(module, EidProfile(), kRsaKey, instruction), 0);
+    }
+}
+
 TEST(EidCertificate, WhoseReplacementWasInterruptedIsNotTakenForTheNewOne)
 {
     EidModule module(withKey());

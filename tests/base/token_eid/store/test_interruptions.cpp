@@ -15,7 +15,7 @@ struct Operation
     std::function<CK_RV(const Session&)> run;
     /// The objects whose attributes it changes.
     Names changed = {};
-    /// Those that it destroys, or replaces.
+    /// Those that it destroys.
     Names destroyed = {};
     bool keepsOldKey = true;
     /// A call that fails has changed nothing.
@@ -101,8 +101,10 @@ Operation operationOf(const std::string& name)
         {"ChangeKey", changing(ofOldKey(CKO_PRIVATE_KEY), {{CKA_SUBJECT, noise(40)}}), {"private old"}},
         {"ReplaceCertificate",
          creating(smallKey(kOldKey).certificate(kOld, CertificateKind::Logon)),
+         {"certificate old"},
          {},
-         {"certificate old"}},
+         true,
+         true},
         {"HideKey", destroying(ofOldKey(CKO_PRIVATE_KEY)), {}, {"private old"}, false},
         {"DestroyContainer", destroying([](const Session& s) { return findOfOldKey(s); }), {}, ofKey, false},
         {"DestroyContainerKeyFirst", destroying(ofOldKeyFirst), {}, ofKey, false},
