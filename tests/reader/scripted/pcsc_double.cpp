@@ -10,6 +10,14 @@
 
 PcscDouble g_pcsc;
 
+void PcscDouble::reset()
+{
+    std::lock_guard<std::mutex> guard(lock);
+    readers.clear();
+    results.clear();
+    calls.clear();
+}
+
 void PcscDouble::setReaders(const std::vector<Reader>& all)
 {
     std::lock_guard<std::mutex> guard(lock);

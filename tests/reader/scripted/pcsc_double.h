@@ -16,6 +16,8 @@ struct PcscDouble
         unsigned long state; // event state, with the card counter in its upper half
     };
 
+    /// Forgets what earlier tests have left.
+    void reset();
     /// All at once, as far as a caller can see.
     void setReaders(const std::vector<Reader>& all);
     /// What the next calls of this function return; after them it succeeds.

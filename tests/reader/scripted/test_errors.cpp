@@ -20,7 +20,7 @@ class ScriptedService : public testing::Test
 protected:
     void SetUp() override
     {
-        g_pcsc.setReaders({});
+        g_pcsc.reset();
         m_events.RegisterChannel(&m_channel, false);
     }
 
