@@ -19,6 +19,8 @@ constexpr const char* kStatusNames[] = {"CARD_STATUS_UNKNOWN", "CARD_STATUS_ABSE
 constexpr size_t kLongestName = 260;
 constexpr uint64_t kReleaseTimeout = 3000;
 
+std::atomic<unsigned> g_lossCount{0};
+
 unsigned long GetCardCounter(const CPCSCReaderState& reader) { return reader.state >> 16; }
 
 bool IsConnectionUnknown(long result)
@@ -27,6 +29,18 @@ bool IsConnectionUnknown(long result)
 }
 
 } // namespace
+
+void CCardLink::SetConnection(CCardConnectionPCSC* connection)
+{
+    const std::lock_guard<std::mutex> lock(m_lock);
+    m_connection = connection;
+}
+
+bool CCardLink::HasCard()
+{
+    const std::lock_guard<std::mutex> lock(m_lock);
+    return m_connection != nullptr && m_connection->GetCardStatus() != CARD_STATUS_ABSENT;
+}
 
 /// SCardStatus would tell the same, but not before other programs have ended their transactions.
 CPCSCReaderState AskReader(long context, const char* readerName)
@@ -42,18 +56,27 @@ CPCSCReaderState AskReader(long context, const char* readerName)
 }
 
 CCardConnectionPCSC::CCardConnectionPCSC(const char* readerName, const CPCSCCard& card, unsigned long share,
-                                         unsigned long protocols, const CCardLoss& loss)
-    : CCardConnection(CHANNEL_TYPE_PCSC, readerName, GetChannelProtocol(card.protocol), card.reader.atr), m_loss(loss),
-      m_caller(new CServiceCaller(card.context)), m_context(card.context), m_handle(card.handle), m_share(share),
-      m_protocols(protocols), m_cardCounter(GetCardCounter(card.reader))
+                                         unsigned long protocols, std::shared_ptr<CCardLink> link)
+    : CCardConnection(CHANNEL_TYPE_PCSC, readerName, GetChannelProtocol(card.protocol), card.reader.atr),
+      m_link(std::move(link)), m_caller(new CServiceCaller(card.context)), m_context(card.context),
+      m_handle(card.handle), m_share(share), m_protocols(protocols), m_cardCounter(GetCardCounter(card.reader))
 {
     if (!m_caller->Start())
         ReleaseContext(card.context); // or nobody would end the transaction
     if (card.isInTransaction)
         TransactionBegun();
+    if (m_link)
+        m_link->SetConnection(this);
 }
 
-CCardConnectionPCSC::~CCardConnectionPCSC() { m_caller->End(kReleaseTimeout); }
+CCardConnectionPCSC::~CCardConnectionPCSC()
+{
+    if (m_link)
+        m_link->SetConnection(nullptr);
+    m_caller->End(kReleaseTimeout);
+}
+
+unsigned CCardConnectionPCSC::GetLossCount() { return g_lossCount; }
 
 bool CCardConnectionPCSC::IsUsable() const { return m_handle != 0 && m_caller->IsAtWork(); }
 
@@ -72,16 +95,23 @@ long CCardConnectionPCSC::MakeCall(const std::shared_ptr<Exchange>& exchange, Fu
 {
     const long result = m_caller->Make([exchange, function, args...] { return CallPcsc(function, args...); });
     if (IsConnectionUnknown(result))
-        *m_loss = true;
+        ++g_lossCount;
     return result;
+}
+
+/// Most calls wait for other programs, or for a long command of theirs. These don't: SCardStatus in a transaction of
+/// ours, and outside it the end of one that never began.
+bool CCardConnectionPCSC::IsKnown() const
+{
+    return !IsConnectionUnknown(IsInTransaction() ? MakeCall(nullptr, SCardStatus, m_handle, nullptr, nullptr, nullptr,
+                                                             nullptr, nullptr, nullptr)
+                                                  : MakeCall(nullptr, SCardEndTransaction, m_handle, SCARD_LEAVE_CARD));
 }
 
 unsigned long CCardConnectionPCSC::AskCardStatus() const
 {
     if (!IsUsable())
         return CARD_STATUS_UNKNOWN;
-    if (*m_loss)
-        return CARD_STATUS_ABSENT;
     const auto reader = std::make_shared<CPCSCReaderState>();
     const long result = m_caller->Make([reader, context = m_context, name = std::string(GetReaderName())] {
         *reader = AskReader(context, name.c_str());
@@ -89,7 +119,8 @@ unsigned long CCardConnectionPCSC::AskCardStatus() const
     });
     if (result != SCARD_S_SUCCESS || reader->state & (SCARD_STATE_UNKNOWN | SCARD_STATE_UNAVAILABLE))
         return CARD_STATUS_UNKNOWN;
-    const bool there = reader->state & SCARD_STATE_PRESENT && GetCardCounter(*reader) == m_cardCounter;
+    // A reader that has been away can look the same, with the same card or another.
+    const bool there = reader->state & SCARD_STATE_PRESENT && GetCardCounter(*reader) == m_cardCounter && IsKnown();
     return there ? CARD_STATUS_PRESENT : CARD_STATUS_ABSENT;
 }
 
@@ -148,7 +179,11 @@ long CCardConnectionPCSC::ConnectAnew(unsigned long& protocol)
                                                GetPcscShareMode(m_share), GetPcscProtocols(m_protocols),
                                                &exchange->handle, &exchange->protocol));
     if (result == SCARD_S_SUCCESS) {
-        LogPcscResult("SCardDisconnect", MakeCall(nullptr, SCardDisconnect, m_handle, SCARD_LEAVE_CARD));
+        const bool isSameCard = AskCardStatus() == CARD_STATUS_PRESENT;
+        LogPcscResult("SCardDisconnect",
+                      MakeCall(nullptr, SCardDisconnect, isSameCard ? m_handle : exchange->handle, SCARD_LEAVE_CARD));
+        if (!isSameCard)
+            return SCARD_W_REMOVED_CARD;
         m_handle = exchange->handle;
         protocol = exchange->protocol;
     }

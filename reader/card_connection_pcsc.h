@@ -27,9 +27,20 @@ struct CPCSCCard
     bool isInTransaction = false;
 };
 
-/// Set when the service no longer knows a connection to the card. The reader has then been away, and came back so
-/// quickly that nobody saw it, or while the program was stopped. One for each time that a card is reported.
-using CCardLoss = std::shared_ptr<std::atomic<bool>>;
+class CCardConnectionPCSC;
+
+/// Leads the reader monitor from a card that it has reported to the connection that the event handler has made to it.
+class CCardLink
+{
+public:
+    void SetConnection(CCardConnectionPCSC* connection);
+    /// True while there is a connection, and the card at its other end.
+    bool HasCard();
+
+private:
+    std::mutex m_lock; // The connection lives as long as it is asked.
+    CCardConnectionPCSC* m_connection = nullptr;
+};
 
 /// All operations return 0 or the PC/SC error. One call at a time: a second thread that came into the PC/SC library
 /// with the same context would stop every other thread there, too.
@@ -37,8 +48,11 @@ class CCardConnectionPCSC final : public CCardConnection
 {
 public:
     CCardConnectionPCSC(const char* readerName, const CPCSCCard& card, unsigned long share, unsigned long protocols,
-                        const CCardLoss& loss);
+                        std::shared_ptr<CCardLink> link);
     ~CCardConnectionPCSC() override;
+
+    /// Grows each time that the service no longer knows a connection: its reader has been away.
+    static unsigned GetLossCount();
 
     /// Never waits, neither for a command of ours nor for another program.
     unsigned long GetCardStatus() override;
@@ -65,14 +79,17 @@ private:
     long ReconnectCard();
     /// A card that another program has switched off is reported like one that was reset. The service switches it on for
     /// a new connection, but not for one that reconnects. A reset would do, too, but two modules that answer each reset
-    /// with another would go on for ever.
+    /// with another would go on for ever. Fails when another card has come meanwhile: it must not get the PIN of this
+    /// one.
     long ConnectAnew(unsigned long& protocol);
+    /// Whether the service still knows the connection.
+    bool IsKnown() const;
     unsigned long AskCardStatus() const;
     /// False also in a forked child, which must not write into its parent's conversation with the service.
     bool IsUsable() const;
     bool IsInTransaction() const { return GetEpoch() != 0; }
 
-    const CCardLoss m_loss;
+    const std::shared_ptr<CCardLink> m_link; // null when no event handler has made the connection
     std::mutex m_callLock;
     const CServiceThread::Owner<CServiceCaller> m_caller;
     const long m_context;

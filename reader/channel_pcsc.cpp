@@ -133,7 +133,7 @@ std::unique_ptr<CCardConnection> CChannelPCSC::MakeConnection(const char* reader
     std::unique_ptr<CCardConnection> connection;
     if (error == SCARD_S_SUCCESS) {
         connection.reset(new (std::nothrow)
-                             CCardConnectionPCSC(readerName, card, share, protocols, m_monitor->GetCardLoss()));
+                             CCardConnectionPCSC(readerName, card, share, protocols, m_monitor->GetCardLink()));
         if (connection != nullptr) {
             SetReaderName(readerName);
         } else {

@@ -7,7 +7,9 @@
 #include "reader/wait_canceller.h"
 
 #include <algorithm>
+#include <ctime>
 #include <cxxabi.h>
+#include <utility>
 #include <winscard.h>
 
 namespace {
@@ -21,7 +23,16 @@ constexpr uint64_t kPauseForForks = 100;
 constexpr uint64_t kServicePatience = 3000;
 constexpr std::chrono::milliseconds kEventConnectTimeout(1000);
 constexpr std::chrono::milliseconds kFirstConnectsTimeout(5000); // This is for all readers together.
+constexpr uint64_t kLongestDelay = 1000;                         // of the service's answer
 constexpr char kReaderNotification[] = "\\\\?PnP?\\Notification";
+
+/// In milliseconds. Unlike other clocks it goes on while the machine sleeps.
+uint64_t GetBootTime()
+{
+    timespec now{};
+    clock_gettime(CLOCK_BOOTTIME, &now);
+    return static_cast<uint64_t>(now.tv_sec) * 1000 + static_cast<uint64_t>(now.tv_nsec) / 1000000;
+}
 
 /// These mean that there is no service, or none for us.
 bool IsServiceMissing(long result)
@@ -203,6 +214,7 @@ bool CChannelPCSC::CChannelPCSCMonitor::WaitForService()
 void CChannelPCSC::CChannelPCSCMonitor::WatchReaders()
 {
     const unsigned hangCount = CServiceCaller::GetHangCount();
+    unsigned lossCount = CCardConnectionPCSC::GetLossCount();
     m_isFirstLook = true;
     long result = UpdateReaders();
     if (result == SCARD_S_SUCCESS)
@@ -215,7 +227,9 @@ void CChannelPCSC::CChannelPCSCMonitor::WatchReaders()
             return;
         }
         ReportReachedCards();
-        ReportLostCards();
+        const unsigned formerLossCount = std::exchange(lossCount, CCardConnectionPCSC::GetLossCount());
+        if (m_isInDoubt || lossCount != formerLossCount)
+            CheckCards();
         if (IsStopRequested())
             break;
         const unsigned long timeout = m_channel.HasLateConnectors() ? kLateCardInterval : kChangeTimeout;
@@ -264,10 +278,18 @@ long CChannelPCSC::CChannelPCSCMonitor::WaitForChange(unsigned long timeout)
     }
     states.back().szReader = kReaderNotification;
 
+    uint64_t start = 0;
     const long result = CallService([&] {
         const CForkDelay delay(timeout > 0 ? m_context.load() : 0);
+        start = GetBootTime();
         return SCardGetStatusChange(m_context, timeout, states.data(), states.size());
     });
+    // The PC/SC library itself waits for each card that doesn't answer, 0.4 s and more.
+    const auto muteCards = std::count_if(states.begin(), states.end(), [](const SCARD_READERSTATE& reader) {
+        return HasCard(reader.dwEventState) && reader.cbAtr == 0;
+    });
+    // When this takes longer, the machine, this program or the service has stood still.
+    m_isInDoubt = GetBootTime() - start > timeout + kLongestDelay * (1 + muteCards);
     switch (result) {
     case SCARD_S_SUCCESS:
     case SCARD_E_TIMEOUT:
@@ -309,13 +331,14 @@ void CChannelPCSC::CChannelPCSCMonitor::ReportReachedCards()
     }
 }
 
-/// They are reported as gone, and once more when they are there.
-void CChannelPCSC::CChannelPCSCMonitor::ReportLostCards()
+/// A reader that has been away looks the same to the service, whatever card it has now. So each card is reported as
+/// gone and come, but for those that a connection of ours still reaches.
+void CChannelPCSC::CChannelPCSCMonitor::CheckCards()
 {
     for (Reader& reader : m_readers) {
-        if (!reader.cardReported || !*reader.loss)
+        if (!reader.cardReported || reader.link->HasCard())
             continue;
-        LogPrint(LOG_WARNING, "Reader ['%s'] has been away, its card is connected anew !\n", reader.name.c_str());
+        LogPrint(LOG_WARNING, "Reader ['%s'] may have been away, its card is connected anew !\n", reader.name.c_str());
         reader.cardReported = false;
         reader.state = SCARD_STATE_UNAWARE;
         Report(reader, EVT_CHANNEL_CARD_REMOVED);
@@ -328,7 +351,11 @@ void CChannelPCSC::CChannelPCSCMonitor::UpdateCard(Reader& reader, unsigned long
     LogPrint(LOG_DEBUG, "Reader ['%s'] : EventState( 0x%.8lx ) : CurrentState( 0x%.8lx )\n", reader.name.c_str(), state,
              reader.state);
     const unsigned long before = reader.state;
-    reader.state = state;
+    // This bit is kept only for a connection of ours. The service then tells when nobody uses the card any more: its
+    // reader has been away.
+    reader.state = before & SCARD_STATE_INUSE ? state : state & ~DWORD{SCARD_STATE_INUSE};
+    if (HasCard(state) && before & ~state & SCARD_STATE_INUSE)
+        m_isInDoubt = true;
 
     if (reader.cardReported && (!HasCard(state) || WasSwapped(before, state))) {
         reader.cardReported = false;
@@ -339,9 +366,11 @@ void CChannelPCSC::CChannelPCSCMonitor::UpdateCard(Reader& reader, unsigned long
     // A card that another program has given back is reported again: it may have been out of reach the first time.
     if (HasUsableCard(state) && (!reader.cardReported || !HasUsableCard(before))) {
         if (!reader.cardReported)
-            reader.loss = std::make_shared<std::atomic<bool>>(false);
+            reader.link = std::make_shared<CCardLink>();
         reader.cardReported = true;
         Report(reader, EVT_CHANNEL_CARD_INSERTED);
+        if (reader.link->HasCard())
+            reader.state |= SCARD_STATE_INUSE;
     }
 }
 
@@ -359,7 +388,7 @@ void CChannelPCSC::CChannelPCSCMonitor::Report(const Reader& reader, unsigned lo
     if (const char* text = GetEventText(event, m_isFirstLook))
         LogPrint(LOG_INFO, "Reader ['%s'] -> %s\n", reader.name.c_str(), text);
     m_isReporting = true;
-    m_reportedLoss = reader.loss;
+    m_reportedLink = reader.link;
     m_channel.RaiseEvent(reader.name.c_str(), event);
     m_isReporting = false;
 }

@@ -24,11 +24,8 @@ public:
     bool IsCurrentThread() const { return m_self == pthread_self(); }
     /// How many milliseconds an event handler may wait for a card that another program holds.
     unsigned GetConnectTimeout();
-    /// By which a new connection tells that it is lost. The monitor heeds only those that an event handler makes.
-    CCardLoss GetCardLoss() const
-    {
-        return IsCurrentThread() ? m_reportedLoss : std::make_shared<std::atomic<bool>>(false);
-    }
+    /// For a new connection. The monitor heeds only those that an event handler makes.
+    std::shared_ptr<CCardLink> GetCardLink() const { return IsCurrentThread() ? m_reportedLink : nullptr; }
 
 private:
     struct Reader
@@ -36,7 +33,7 @@ private:
         std::string name;
         unsigned long state = 0; // as the service told it last
         bool cardReported = false;
-        CCardLoss loss = std::make_shared<std::atomic<bool>>(false); // of the card that was reported last
+        std::shared_ptr<CCardLink> link = std::make_shared<CCardLink>(); // of the card that was reported last
     };
 
     uint64_t Entry() override;
@@ -49,7 +46,7 @@ private:
     long UpdateReaders();
     long WaitForChange(unsigned long timeout);
     void ReportReachedCards();
-    void ReportLostCards();
+    void CheckCards();
     void UpdateCard(Reader& reader, unsigned long state);
     void LoseReader(Reader& reader);
     void Report(const Reader& reader, unsigned long event);
@@ -64,8 +61,9 @@ private:
 
     std::atomic<long> m_context{0};
     std::vector<Reader> m_readers;
-    CCardLoss m_reportedLoss;               // of the reader whose event is being handled
-    std::atomic<bool> m_isReporting{false}; // The thread is in an event handler of the manager.
-    bool m_findsReaders = true;             // those that are there from the start are found; later ones only connect
-    bool m_isFirstLook = false;             // at the readers and cards of a service that has just been reached
+    std::shared_ptr<CCardLink> m_reportedLink; // of the reader whose event is being handled
+    std::atomic<bool> m_isReporting{false};    // The thread is in an event handler of the manager.
+    bool m_findsReaders = true;                // those that are there from the start are found; later ones only connect
+    bool m_isFirstLook = false;                // at the readers and cards of a service that has just been reached
+    bool m_isInDoubt = false; // Readers may have been away during the last wait, though they look the same.
 };

@@ -173,22 +173,26 @@ std::string PcscService::plug(const std::string& reader, PinPadMode mode)
     return m_names[reader] = name;
 }
 
-void PcscService::insert(CardPlug& card, const std::string& reader)
+void PcscService::waitForCard(const std::string& reader, bool present) const
 {
     SCARDCONTEXT context;
     if (SCardEstablishContext(SCARD_SCOPE_SYSTEM, nullptr, nullptr, &context) != SCARD_S_SUCCESS)
         throw std::runtime_error("no PC/SC service");
-    const auto hasCard = [&] {
+    waitFor(present ? "a card" : "the last card to go", [&] {
         SCARD_READERSTATE state{};
-        state.szReader = m_names[reader].c_str();
+        state.szReader = m_names.at(reader).c_str();
         SCardGetStatusChange(context, 0, &state, 1);
-        return (state.dwEventState & SCARD_STATE_PRESENT) != 0;
-    };
-    card.remove();
-    waitFor("the last card to go", [&] { return !hasCard(); });
-    waitFor("the reader's socket", [&] { return card.insert(socketOf(reader)); });
-    waitFor("a card", hasCard);
+        return ((state.dwEventState & SCARD_STATE_PRESENT) != 0) == present;
+    });
     SCardReleaseContext(context);
+}
+
+void PcscService::insert(CardPlug& card, const std::string& reader)
+{
+    card.remove();
+    waitForCard(reader, false);
+    waitFor("the reader's socket", [&] { return card.insert(socketOf(reader)); });
+    waitForCard(reader, true);
 }
 
 void PcscService::unplug(const std::string& reader)
@@ -198,15 +202,21 @@ void PcscService::unplug(const std::string& reader)
     waitFor("a reader to go", [&] { return listReaders().size() < before; });
 }
 
-void PcscService::replug(CardPlug& card, const std::string& reader)
+void PcscService::sleep(std::chrono::milliseconds time, const std::map<std::string, CardPlug*>& cards)
 {
     freeze();
-    fs::remove(fileOf(reader, ""));
-    fs::remove(socketOf(reader));
-    std::ofstream(fileOf(reader, ""));
+    for (const auto& [reader, card] : cards) {
+        fs::remove(fileOf(reader, ""));
+        fs::remove(socketOf(reader));
+        std::ofstream(fileOf(reader, ".card"));
+        std::ofstream(fileOf(reader, ""));
+    }
+    std::this_thread::sleep_for(time);
     thaw();
-    waitFor("the reader", [&] { return fs::exists(socketOf(reader)); });
-    insert(card, reader);
+    for (const auto& [reader, card] : cards)
+        waitFor("the reader", [&, name = reader, plug = card] { return plug->insert(socketOf(name)); });
+    for (const auto& [reader, card] : cards)
+        waitForCard(reader, true);
 }
 
 void PcscService::press(const std::string& reader, const std::string& keys)

@@ -4,6 +4,7 @@
 #include "tests/card/card_plug.h"
 #include "tests/card/pin_pad.h"
 
+#include <chrono>
 #include <map>
 #include <sys/types.h>
 
@@ -30,8 +31,9 @@ public:
     std::string plug(const std::string& reader = "Test Reader", PinPadMode mode = PinPadMode::None);
     /// Returns when the reader is gone.
     void unplug(const std::string& reader = "Test Reader");
-    /// As a laptop's sleep does it: the reader has been away, and is back with its card, before anybody hears of it.
-    void replug(CardPlug& card, const std::string& reader = "Test Reader");
+    /// As a laptop's sleep does it: while the service stands still for this time, the readers have been away, and are
+    /// back with these cards in them.
+    void sleep(std::chrono::milliseconds time, const std::map<std::string, CardPlug*>& cards);
 
     /// Returns when the service knows of the card.
     void insert(CardPlug& card, const std::string& reader = "Test Reader");
@@ -46,6 +48,7 @@ public:
 
 private:
     std::string fileOf(const std::string& reader, const char* ending) const;
+    void waitForCard(const std::string& reader, bool present) const;
     void writeDriverList() const;
     [[noreturn]] void runService() const;
 

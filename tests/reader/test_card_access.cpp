@@ -422,6 +422,44 @@ TEST_F(CardAccess, FailsClearlyWhenTheCardHasGone)
     EXPECT_EQ(0, Send());
 }
 
+TEST_F(CardAccess, DoesNotGoOnWithACardThatCameDuringASleep)
+{
+    m_service.sleep(milliseconds(0),
+                    {{"Test Reader", &m_plug}}); // A reader that comes with its card looks always the same.
+    m_connection = Connect();
+    ASSERT_NE(nullptr, m_connection);
+    m_card.power(false);
+    EXPECT_EQ(SCARD_E_NOT_TRANSACTED, Send()); // so that the next transaction connects anew
+
+    EchoCard other('B');
+    CardPlug otherPlug(other);
+    m_service.sleep(milliseconds(0), {{"Test Reader", &otherPlug}});
+    EXPECT_FALSE(m_channel.BeginExclusive(m_connection.get()));
+    EXPECT_NE(0, Send());
+}
+
+TEST_F(CardAccess, TellsThatItIsThereDuringALongCommandOfAnotherProgram)
+{
+    const std::unique_ptr<CCardConnection> other = Connect();
+    std::unique_lock<std::mutex> slowCard(m_plug.cardLock());
+    auto sent = std::async(std::launch::async, [&] {
+        CBuffer answer;
+        return m_channel.Transmit(other.get(), CBuffer("00 EE 00 00"), answer);
+    });
+    EXPECT_EQ(std::future_status::timeout, sent.wait_for(milliseconds(200)));
+
+    const auto start = Clock::now();
+    EXPECT_EQ(CARD_STATUS_PRESENT, m_connection->GetCardStatus());
+    {
+        const CChannelLocker transaction(&m_channel, m_connection.get());
+        EXPECT_EQ(CARD_STATUS_PRESENT, m_connection->GetCardStatus());
+    }
+    EXPECT_LT(Clock::now() - start, milliseconds(3000));
+    EXPECT_EQ(std::future_status::timeout, sent.wait_for(milliseconds(0)));
+    slowCard.unlock();
+    EXPECT_TRUE(sent.get());
+}
+
 TEST_F(CardAccess, IsReportedAsGoneOnceThoughItIsInUse)
 {
     CConnectingHandler handler;

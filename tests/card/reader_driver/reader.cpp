@@ -44,12 +44,18 @@ int listenAt(const std::string& path)
     return -1;
 }
 
+constexpr int kCardPatience = 5000;
+
 } // namespace
 
 Reader::Reader(const std::string& socketPath)
     : m_path(socketPath.substr(0, socketPath.rfind('.'))), m_listener(listenAt(socketPath)),
       m_pinPad(readMode(m_path + ".pad"))
-{}
+{
+    pollfd card{m_listener, POLLIN, 0};
+    if (unlink((m_path + ".card").c_str()) == 0) // The card is in the reader already.
+        poll(&card, 1, kCardPatience);
+}
 
 Reader::~Reader()
 {

@@ -10,8 +10,8 @@
 class Reader
 {
 public:
-    /// The socket's path, which ends in ".sock". Beside it ".pad" names the keypad's mode, and ".keys" holds what the
-    /// user presses; the reader takes that file away.
+    /// The socket's path, which ends in ".sock". Beside it ".pad" names the keypad's mode, ".card" tells that the
+    /// reader comes with a card in it, and ".keys" holds what the user presses; the reader takes the last two away.
     explicit Reader(const std::string& socketPath);
     ~Reader();
 

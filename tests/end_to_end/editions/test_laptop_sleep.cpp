@@ -1,5 +1,5 @@
-/// The card after a laptop's sleep. systemd stops the users' programs before it, and lets them go on after the PC/SC
-/// service, when the reader has been away and is back.
+/// Cards after a laptop's sleep, during which their readers have been away. systemd stops the users' programs before
+/// the sleep, and lets them go on after the PC/SC service; without it they go on at the same time.
 #include "tests/card/eid/eid_card.h"
 #include "tests/card/ias_card.h"
 #include "tests/card/pcsc_service.h"
@@ -8,76 +8,134 @@
 #include "tests/support/loaded_module.h"
 #include "tests/token/fixture/session.h"
 
+#include <algorithm>
 #include <csignal>
+#include <sys/eventfd.h>
 #include <thread>
 
 using namespace std::chrono_literals;
 
 namespace {
 
-CK_UTF8CHAR g_pin[] = {'1', '2', '3', '4'};
+constexpr auto kSleep = 2500ms;
 
-/// In a new session, as soon as a card lets it.
-CK_SESSION_HANDLE LogIn(const CLoadedModule& module)
+IasProfile profileOf(IasEdition edition)
 {
-    for (CK_SESSION_HANDLE session = 0;;) {
-        for (const CK_SLOT_ID slot : module.GetSlots(CK_TRUE))
-            if (module->C_OpenSession(slot, kReadWrite, nullptr, nullptr, &session) == CKR_OK &&
-                module->C_Login(session, CKU_USER, g_pin, sizeof g_pin) == CKR_OK)
-                return session;
-        CK_SLOT_ID changed = 0;
-        EXPECT_EQ(CKR_OK, module->C_WaitForSlotEvent(0, &changed, nullptr));
-    }
+    IasProfile profile;
+    profile.edition = edition;
+    return profile;
 }
 
-/// A program that is logged in during the sleep.
-int SleepLoggedIn(const char* path)
+/// One for each card module.
+struct Cards
+{
+    IasCard k{profileOf(IasEdition::K)}, lx{profileOf(IasEdition::LX)}, ks{profileOf(IasEdition::KS)};
+    EidCard eid{EidProfile()};
+    CardPlug plugs[4]{CardPlug(k), CardPlug(lx), CardPlug(ks), CardPlug(eid)};
+};
+
+bool waitUntil(const std::function<bool()>& condition)
+{
+    const auto end = std::chrono::steady_clock::now() + 20s;
+    while (!condition() && std::chrono::steady_clock::now() < end)
+        std::this_thread::sleep_for(5ms);
+    return condition();
+}
+
+/// As soon as there are so many.
+std::vector<Session> logInToCards(const CLoadedModule& module, size_t count)
+{
+    EXPECT_TRUE(waitUntil([&] { return module.GetSlots(CK_TRUE).size() == count; }));
+    std::vector<Session> sessions;
+    for (const CK_SLOT_ID slot : module.GetSlots(CK_TRUE)) {
+        sessions.emplace_back(module.GetFunctions(), slot);
+        EXPECT_EQ(CKR_OK, sessions.back().login());
+    }
+    return sessions;
+}
+
+/// A program that is stopped twice while it is logged in. Only the second time the readers are away, and have changed
+/// their cards. Afterwards it asks for its sessions before it uses a card, as NSS does.
+int sleepLoggedIn(const std::string& path, size_t cardCount)
 {
     const CLoadedModule module(path);
     EXPECT_EQ(CKR_OK, module->C_Initialize(nullptr));
-    const CK_SESSION_HANDLE session = LogIn(module);
-    raise(SIGSTOP);
+    const std::vector<Session> sessions = logInToCards(module, cardCount);
+    const auto countOpen = [&] {
+        return std::count_if(sessions.begin(), sessions.end(), [&](const Session& session) {
+            CK_SESSION_INFO info;
+            return module->C_GetSessionInfo(session, &info) == CKR_OK;
+        });
+    };
 
-    EXPECT_NE(CKR_OK, module->C_SetPIN(session, g_pin, sizeof g_pin, g_pin, sizeof g_pin));
-    LogIn(module);
+    CK_SLOT_ID slot = 0;
+    while (module->C_WaitForSlotEvent(CKF_DONT_BLOCK, &slot, nullptr) == CKR_OK) {
+    }
+
+    raise(SIGSTOP);
+    std::this_thread::sleep_for(1500ms);
+    EXPECT_EQ(cardCount, countOpen());
+    EXPECT_EQ(CKR_NO_EVENT, module->C_WaitForSlotEvent(CKF_DONT_BLOCK, &slot, nullptr));
+
+    raise(SIGSTOP);
+    EXPECT_TRUE(waitUntil([&] { return countOpen() == 0; }));
+    logInToCards(module, cardCount);
     EXPECT_EQ(CKR_OK, module->C_Finalize(nullptr));
     return testing::Test::HasFailure();
 }
 
-} // namespace
-
-TEST(LaptopSleep, LeavesTheCardToAProgramThatGoesOn)
+void sleepWithAllModules(bool stopsPrograms)
 {
     const CInstallation installation;
-    PcscService service;
-    service.plug();
-    IasCard card{IasProfile()};
-    EidCard olderCard{EidProfile()};
-    const struct
-    {
-        const char* module;
-        SimulatedCard& card;
-    } rows[] = {
-        {"/usr/local/lib/libtalvokcm11.so", card},
-        {"/usr/local/lib/libtalvocm11.so", olderCard},
-        {"/usr/local/lib/libtalvoproxyp11.so", card},
-    };
-    for (const auto& row : rows) {
-        SCOPED_TRACE(row.module);
-        const pid_t program = fork(); // before the card has a thread
-        if (program == 0) {
-            alarm(60);
-            _exit(SleepLoggedIn(row.module));
+    const std::string readers[] = {"First", "Second", "Third", "Fourth"};
+    PcscService service({std::begin(readers), std::end(readers)});
+    const int start = eventfd(0, EFD_SEMAPHORE);
+    std::vector<pid_t> programs;
+    for (const std::string module : {"kcm", "lxcm", "kscm", "cm", "proxyp"}) {
+        programs.push_back(fork()); // before the cards have threads
+        if (programs.back() == 0) {
+            alarm(120);
+            eventfd_t ready;
+            eventfd_read(start, &ready);
+            _exit(sleepLoggedIn("/usr/local/lib/libtalvo" + module + "11.so", module == "proxyp" ? 4 : 1));
         }
-        CardPlug plug(row.card);
-        service.insert(plug);
-        int status = 0;
-        waitpid(program, &status, WUNTRACED);
-        ASSERT_TRUE(WIFSTOPPED(status));
-        service.replug(plug);
-        std::this_thread::sleep_for(300ms);
-        kill(program, SIGCONT);
-        waitpid(program, &status, 0);
-        EXPECT_EQ(0, status);
     }
+    const auto signalAll = [&](int signal) {
+        for (const pid_t program : programs)
+            kill(program, signal);
+    };
+    const auto waitForAll = [&] {
+        for (const pid_t program : programs) {
+            int status = 0;
+            waitpid(program, &status, WUNTRACED);
+            EXPECT_TRUE(WIFSTOPPED(status) || status == 0) << status;
+        }
+    };
+
+    Cards before, after;
+    std::map<std::string, CardPlug*> cardsBefore, cardsAfter;
+    for (size_t i = 0; i < std::size(readers); ++i) {
+        service.plug(readers[i]);
+        cardsBefore[readers[i]] = &before.plugs[i];
+        cardsAfter[readers[i]] = &after.plugs[(i + 1) % std::size(readers)];
+    }
+    service.sleep(0ms, cardsBefore);
+    eventfd_write(start, programs.size());
+    waitForAll();
+
+    service.sleep(kSleep, {});
+    signalAll(SIGCONT);
+    waitForAll();
+
+    if (!stopsPrograms)
+        signalAll(SIGCONT);
+    service.sleep(kSleep, cardsAfter);
+    signalAll(SIGCONT);
+    waitForAll();
 }
+
+} // namespace
+
+TEST(LaptopSleep, EndsTheLoginsToCardsThatWereAwayAndShowsTheNewOnes) { sleepWithAllModules(true); }
+
+TEST(LaptopSleep, DoesTheSameToProgramsThatAreNotStopped) { sleepWithAllModules(false); }

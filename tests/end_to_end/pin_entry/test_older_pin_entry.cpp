@@ -68,3 +68,12 @@ TEST_F(OlderPinEntry, EndsWhenTheCardIsPulled)
     const auto pull = [&] { m_plug.remove(); };
     EXPECT_EQ(CKR_DEVICE_REMOVED, answer("PIN verification", pull, [&] { return session.login(CKU_USER, nullptr); }));
 }
+
+TEST_F(OlderPinEntry, EndsWithALaptopsSleep)
+{
+    const Session session = start();
+    EidCard card{EidProfile()};
+    CardPlug plug(card);
+    const auto sleep = [&] { m_service.sleep(std::chrono::milliseconds(0), {{kReader, &plug}}); };
+    EXPECT_EQ(CKR_DEVICE_REMOVED, answer("PIN verification", sleep, [&] { return session.login(CKU_USER, nullptr); }));
+}

@@ -106,16 +106,16 @@ TEST_F(PinEntry, EndsWhenTheCardIsPulled)
                   "PIN verification", [&] { m_plug.remove(); }, [&] { return session.login(CKU_USER, nullptr); }));
 }
 
-TEST_F(PinEntry, LeavesTheCardUsableWhenItsReaderIsReplugged)
+TEST_F(PinEntry, EndsWithALaptopsSleepAndCanBeRepeated)
 {
     const Session session = start();
-    const auto replugAndType = [&] {
+    IasCard card{IasProfile()};
+    CardPlug plug(card);
+    const auto sleep = [&] {
         m_service.plug("Other"); // The monitor reports it only after the dialog, and sees nothing else until then.
-        m_service.replug(m_plug, kReader);
-        CTestDisplay::Type({kUserPin, "Return"});
+        m_service.sleep(std::chrono::milliseconds(0), {{kReader, &plug}});
     };
-    EXPECT_EQ(CKR_DEVICE_REMOVED,
-              answer("PIN verification", replugAndType, [&] { return session.login(CKU_USER, nullptr); }));
+    EXPECT_EQ(CKR_DEVICE_REMOVED, answer("PIN verification", sleep, [&] { return session.login(CKU_USER, nullptr); }));
 
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
     while (session.login() == CKR_DEVICE_REMOVED && std::chrono::steady_clock::now() < end)

@@ -58,6 +58,7 @@ bool update(SCARD_READERSTATE& state)
     const auto found = std::find_if(g_pcsc.readers.begin(), g_pcsc.readers.end(),
                                     [&](const PcscDouble::Reader& reader) { return reader.name == state.szReader; });
     state.dwEventState = found != g_pcsc.readers.end() ? found->state : 0;
+    state.cbAtr = state.dwEventState & SCARD_STATE_PRESENT ? 2 : 0;
     // The real library, too, doesn't compare the counter with 0.
     const DWORD ignored = state.dwCurrentState >> 16 == 0 ? 0xFFFF0000 : 0;
     if (found == g_pcsc.readers.end() || ((state.dwEventState ^ state.dwCurrentState) & ~ignored) == 0)
@@ -144,6 +145,7 @@ LONG SCardBeginTransaction(SCARDHANDLE) { return g_pcsc.next("SCardBeginTransact
 LONG SCardEndTransaction(SCARDHANDLE, DWORD) { return g_pcsc.next("SCardEndTransaction"); }
 
 LONG SCardGetAttrib(SCARDHANDLE, DWORD, LPBYTE, LPDWORD) { return SCARD_E_UNSUPPORTED_FEATURE; }
+LONG SCardStatus(SCARDHANDLE, LPSTR, LPDWORD, LPDWORD, LPDWORD, LPBYTE, LPDWORD) { return g_pcsc.next("SCardStatus"); }
 
 LONG SCardTransmit(SCARDHANDLE, const SCARD_IO_REQUEST* protocol, LPCBYTE, DWORD, SCARD_IO_REQUEST*, LPBYTE answer,
                    LPDWORD length)

@@ -99,8 +99,8 @@ TEST_F(ScriptedService, ReportsACardAnewWhoseConnectionTheServiceNoLongerKnows)
     for (const long result : {SCARD_E_INVALID_VALUE, SCARD_E_INVALID_HANDLE, SCARD_E_READER_UNAVAILABLE}) {
         SCOPED_TRACE(result);
         const auto former = std::move(handler.connection);
+        g_pcsc.answer("SCardEndTransaction", {result}); // when the monitor asks
         begin(former.get(), result);
-        EXPECT_EQ(CARD_STATUS_ABSENT, former->GetCardStatus());
         EXPECT_THAT(handler.Take(2), ElementsAre("removed A", "inserted A"));
         begin(former.get(), result); // says nothing of the new connection
     }
@@ -108,6 +108,29 @@ TEST_F(ScriptedService, ReportsACardAnewWhoseConnectionTheServiceNoLongerKnows)
     begin(handler.connection.get(), SCARD_W_REMOVED_CARD);
     std::this_thread::sleep_for(std::chrono::milliseconds(1100)); // The monitor looks once a second.
     EXPECT_THAT(handler.Take(0), IsEmpty());
+}
+
+TEST_F(ScriptedService, ReportsAfterAStandstillOnlyACardThatHasLostItsConnection)
+{
+    CConnectingHandler handler;
+    CChannelPCSC channel;
+    handler.RegisterChannel(&channel, false);
+    g_pcsc.setReaders({{"A", kCard}});
+    ASSERT_TRUE(channel.Open(CHANNEL_SCOPE_USER));
+    handler.Forget();
+    for (const bool isLost : {false, true}) {
+        SCOPED_TRACE(isLost);
+        if (isLost)
+            g_pcsc.answer("SCardEndTransaction", {SCARD_E_INVALID_VALUE});
+        {
+            const std::lock_guard<std::mutex> standstill(g_pcsc.lock);
+            std::this_thread::sleep_for(std::chrono::milliseconds(2500));
+        }
+        if (isLost)
+            EXPECT_THAT(handler.Take(2), ElementsAre("removed A", "inserted A"));
+        else
+            EXPECT_THAT(handler.Take(0), IsEmpty());
+    }
 }
 
 TEST_F(ScriptedService, StartsAgainAfterAFailure)
