@@ -37,8 +37,8 @@ void ApplyLimits(CP11CardToken& token, CPinCache& cache)
     CTokenAuthenticator& kept = *cache.GetAuthenticator();
     kept.DeAuthenticate(false);
     kept.Clear();
-    // A count begins anew, so that the next signature may ask for the PIN. Taken as a time, the limit lies long ago.
-    token.SetULong(CKA_IAS_PIN_CACHE_VALUE_CURRENT, token.GetULong(CKA_IAS_PIN_CACHE_VALUE));
+    if (token.GetULong(CKA_IAS_PIN_CACHE_TYPE) == PIN_CACHE_BY_USES) // so that the next signature may ask for the PIN
+        cache.RestartCount();
     throw CP11Exception(CKR_PIN_EXPIRED);
 }
 

@@ -8,7 +8,13 @@
 
 namespace {
 
-CK_ULONG GetNow() { return static_cast<CK_ULONG>(time(nullptr)); }
+/// In seconds since the machine's start, its sleep included: somebody may set the time of day back.
+CK_ULONG GetNow()
+{
+    timespec now = {};
+    clock_gettime(CLOCK_BOOTTIME, &now);
+    return static_cast<CK_ULONG>(now.tv_sec);
+}
 
 } // namespace
 

@@ -5,7 +5,7 @@
 
 namespace {
 
-/// 0 lets the clock run.
+/// Since the machine's start; 0 lets the clock run.
 std::atomic<time_t> g_frozenTime{0};
 
 constexpr CK_ULONG kUnlimited = ~CK_ULONG{0};
@@ -48,10 +48,13 @@ protected:
 
 } // namespace
 
-extern "C" time_t __real_time(time_t* out);
-extern "C" time_t __wrap_time(time_t* out)
+extern "C" int __real_clock_gettime(clockid_t clock, timespec* out);
+extern "C" int __wrap_clock_gettime(clockid_t clock, timespec* out)
 {
-    return g_frozenTime != 0 && !out ? g_frozenTime.load() : __real_time(out);
+    if (clock != CLOCK_BOOTTIME || g_frozenTime == 0)
+        return __real_clock_gettime(clock, out);
+    *out = {g_frozenTime, 0};
+    return 0;
 }
 
 TEST_F(Seals, TakeTheirLimitFromTheSettings)
@@ -106,13 +109,13 @@ TEST_F(Seals, AreNotCountedWhenOnlyTheLengthIsAsked)
 TEST_F(Seals, EndWithTheirTime)
 {
     start("P11PCUT=60");
-    g_frozenTime = 1800000000;
+    g_frozenTime = 10; // the machine has just started
     ASSERT_EQ(CKR_OK, login());
     g_frozenTime += 59;
     EXPECT_EQ(CKR_OK, seal());
     g_frozenTime += 1;
     EXPECT_EQ(CKR_PIN_EXPIRED, seal());
-    g_frozenTime -= 30; // a clock that is put back does not bring the PIN back
+    EXPECT_EQ(0u, left());
     EXPECT_EQ(CKR_PIN_EXPIRED, seal());
     ASSERT_EQ(CKR_OK, login());
     EXPECT_EQ(CKR_OK, seal());

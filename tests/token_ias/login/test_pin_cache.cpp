@@ -5,7 +5,7 @@
 
 namespace {
 
-/// The clock stands still at this time; 0 lets it run.
+/// The time since the machine's start stands still here; 0 lets it run.
 std::atomic<time_t> g_now{0};
 
 constexpr char kTypeAndRemember[] = "remember pin=123456";
@@ -43,8 +43,14 @@ protected:
 
 } // namespace
 
-extern "C" time_t __real_time(time_t* out);
-extern "C" time_t __wrap_time(time_t* out) { return g_now != 0 && out == nullptr ? g_now.load() : __real_time(out); }
+extern "C" int __real_clock_gettime(clockid_t clock, timespec* out);
+extern "C" int __wrap_clock_gettime(clockid_t clock, timespec* out)
+{
+    const int result = __real_clock_gettime(clock, out);
+    if (clock == CLOCK_BOOTTIME && g_now != 0)
+        out->tv_sec = g_now;
+    return result;
+}
 
 TEST_F(PinCache, TakesItsLimitFromTheSettings)
 {
@@ -110,7 +116,7 @@ TEST_F(PinCache, ServesAsManySignaturesAsTheSettingsAllow)
 TEST_F(PinCache, ServesAsLongAsTheSettingsAllow)
 {
     start("P11PCUT=60");
-    g_now = 1800000000;
+    g_now = 1000;
     ASSERT_EQ(CKR_OK, sign(kTypeAndRemember));
     g_now += 59;
     EXPECT_EQ(CKR_OK, sign(kUseRemembered));
