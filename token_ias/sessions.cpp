@@ -125,6 +125,7 @@ void CP11TokenIAS::CloseAllSessions()
         endSigPin();
         endAdminKey(m_card, EWorkEnd::AllSessionsClosed);
         cleanUp.Run([&] { m_loginState.updateTokenPinInfo(); });
+        m_loginState.ForgetRefusedSignaturePins();
         cleanUp.Run([&] { dropObjects(); }); // the limits of the PIN cache stay
         endExclusiveMode();
         cleanUp.ReportFirstFailure();
@@ -160,6 +161,7 @@ void CP11TokenIAS::releaseAfterLastSession()
 {
     dropObjects();
     LogObjectCount(*this);
+    m_loginState.ForgetRefusedSignaturePins();
     m_loginState.GetPinCache().resetPinCache();
     endExclusiveMode();
 }

@@ -66,9 +66,6 @@ public:
     void SetEncryptedPin(const void* bytes, CK_ULONG length);
     const uint8_t* GetEncryptedPin(CK_ULONG* length) const;
 
-    /// The signature PINs that the card has refused in this session, as the token has encrypted them.
-    std::vector<CSecureBytes>& GetRefusedPins() { return m_refusedPins; }
-
     /// Keeps a copy of what an application gives as a seed. Null and 0 forget it; only one of them changes nothing.
     void SeedDataSet(const void* bytes, CK_ULONG length);
 
@@ -99,5 +96,4 @@ private:
     std::unique_ptr<CKeyContext> m_decryptContext;
     CSecureBytes m_seed;
     CSecureBytes m_encryptedPin;
-    std::vector<CSecureBytes> m_refusedPins;
 };

@@ -16,7 +16,7 @@
 #include "token_ias/store/object_store.h"
 #include "token_ias/variant/seal_signing.h"
 
-#include <algorithm>
+#include <utility>
 
 CLoginAttempt::CLoginAttempt(const pin_parts& parts, CK_USER_TYPE userType, const login_kind& kind, CSecureBytes pin)
     : pin_parts(parts), m_userType(userType), m_kind(kind), m_pin(std::move(pin)), m_isPinGiven(!m_pin.empty()),
@@ -30,11 +30,13 @@ void CLoginAttempt::Run(CK_SESSION_HANDLE hSession)
     // A first change can have raised the card's PIN counter, which must not look like another program's doing.
     if (m_wasChangeDue)
         card.ReadCacheFile(MD_OPERATION_CHANGE_CACHE_PIN);
-    if (failure == CKR_OK)
-        login.ForgetRefusedSignaturePins();
-    else if (m_signaturePin.IsRefused())
-        token.GetSession(hSession)->GetRefusedPins().push_back(EncryptPin(m_pin.data(), m_pin.size()));
+    if (m_signaturePin.IsRefused()) {
+        const std::optional<pin_state> state = FindPinState(m_wrapper, m_kind.role);
+        login.NoteRefusedSignaturePin(m_pin, state ? state->triesLeft : UINT8_MAX);
+    }
     if (isSignatureLogin()) {
+        if (failure == CKR_OK)
+            login.ForgetRefusedSignaturePins();
         m_signaturePin.Clear();
         m_wrapper.DeactivateSecureMessaging(false); // a SELECT could make the card forget the PIN
     }
@@ -51,7 +53,7 @@ void CLoginAttempt::logIn(CK_SESSION_HANDLE hSession)
     if (const unsigned long held = m_authenticator.GetRole())
         throw CP11Exception(held == m_kind.role ? CKR_USER_ALREADY_LOGGED_IN : CKR_USER_ANOTHER_ALREADY_LOGGED_IN);
     if (isSignatureLogin())
-        requireNewValue(session.GetRefusedPins());
+        requireNewValue();
     if (isOfficerLogin())
         session.SetEncryptedPin(nullptr, 0);
     if (!isSignatureLogin())
@@ -74,11 +76,10 @@ void CLoginAttempt::logIn(CK_SESSION_HANDLE hSession)
 /// Programs that take a PIN from a file or a form repeat it for as long as the answer is CKR_PIN_INCORRECT, and would
 /// block the signature PIN at once. After any other code they go on, and the signature opens the dialog. A blocked PIN
 /// is never sent, and the answer must tell of that.
-void CLoginAttempt::requireNewValue(const std::vector<CSecureBytes>& refusedPins)
+void CLoginAttempt::requireNewValue()
 {
-    const CSecureBytes encrypted = EncryptPin(m_pin.data(), m_pin.size());
-    const bool wasRefused = std::find(refusedPins.begin(), refusedPins.end(), encrypted) != refusedPins.end();
-    Require(!wasRefused || GetPinState(m_wrapper, m_kind.role).triesLeft == 0, CKR_FUNCTION_REJECTED);
+    const uint8_t triesLeft = GetPinState(m_wrapper, m_kind.role).triesLeft;
+    Require(triesLeft == 0 || !login.IsRefusedSignaturePin(m_pin, triesLeft), CKR_FUNCTION_REJECTED);
 }
 
 void CLoginAttempt::checkTokenFlags(CK_FLAGS flags) const

@@ -23,7 +23,7 @@ private:
     bool isOfficerLogin() const { return m_kind.role == ROLE_ADMIN; }
 
     void logIn(CK_SESSION_HANDLE hSession);
-    void requireNewValue(const std::vector<CSecureBytes>& refusedPins);
+    void requireNewValue();
     void checkTokenFlags(CK_FLAGS flags) const;
     void changePinIfDue();
     /// False when the PIN pad has had the card verify the PIN, and no value has come back.

@@ -1,7 +1,7 @@
 #include "token_ias/login/login_state.h"
 
-#include "pkcs11/slots/session.h"
 #include "token/card_token.h"
+#include "token/pins/pin_protection.h"
 #include "token/require.h"
 #include "token/session_rules.h"
 #include "token_ias/card/card_access.h"
@@ -61,10 +61,15 @@ void CLoginState::ForgetLogin()
     DropLoginTraces(m_token);
 }
 
-void CLoginState::ForgetRefusedSignaturePins()
+void CLoginState::NoteRefusedSignaturePin(const CSecureBytes& pin, uint8_t triesLeft)
 {
-    for (CP11Session* session : m_token.GetSessions())
-        session->GetRefusedPins().clear();
+    m_refusedSignaturePins[EncryptPin(pin.data(), pin.size())] = triesLeft;
+}
+
+bool CLoginState::IsRefusedSignaturePin(const CSecureBytes& pin, uint8_t triesLeft) const
+{
+    const auto refused = m_refusedSignaturePins.find(EncryptPin(pin.data(), pin.size()));
+    return refused != m_refusedSignaturePins.end() && triesLeft <= refused->second;
 }
 
 void CLoginState::SelectSignaturePin(bool endsWithLogin)

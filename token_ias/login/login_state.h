@@ -4,6 +4,8 @@
 #include "token_ias/login/pin_cache.h"
 #include "token_ias/login/token_authenticator.h"
 
+#include <map>
+
 /// The card itself is not left logged in between calls: an operation that needs the user puts a CAuthenticatorWorker on
 /// the authenticator. Knows nothing of the objects, whose store needs it. Failures are thrown as CP11Exception.
 class CLoginState
@@ -37,8 +39,12 @@ public:
     /// Forgets the held PIN, the security officer's PIN in every session, and that the login was emulated.
     void ForgetLogin();
 
-    /// For all sessions: a signature PIN that the card has refused may be the right one by now.
-    void ForgetRefusedSignaturePins();
+    // --- values of the signature PIN that the card has refused, with the tries that it had left then
+
+    void NoteRefusedSignaturePin(const CSecureBytes& pin, uint8_t triesLeft);
+    /// False again once the PIN has more tries: then it was accepted, changed or unblocked, maybe by another program.
+    [[nodiscard]] bool IsRefusedSignaturePin(const CSecureBytes& pin, uint8_t triesLeft) const;
+    void ForgetRefusedSignaturePins() { m_refusedSignaturePins.clear(); }
 
     /// Has C_InitPIN and C_SetPIN address the signature PIN, until a C_SetPIN has run, or already until EndLogin.
     void SelectSignaturePin(bool endsWithLogin);
@@ -54,6 +60,7 @@ private:
     CCardAccess& m_card;
     CTokenAuthenticator m_authenticator;
     CPinCache m_pinCache;
+    std::map<CSecureBytes, uint8_t> m_refusedSignaturePins; // by the encrypted value
     bool m_selectionEndsWithLogin = false;
     std::optional<unsigned long> m_knownPinChanges = 0; // CCardAccess::GetForeignPinChanges
 };

@@ -327,6 +327,22 @@ TEST(SignatureLogin, TellsThatThePinIsBlockedAlsoForARefusedValue)
             EXPECT_EQ(code, session.login(CKU_CONTEXT_SPECIFIC, pin)) << pin;
 }
 
+TEST(SignatureLogin, SendsARefusedValueOnlyOnceAlsoAfterALogoutOrInANewSession)
+{
+    TestModule module;
+    Session session = module.openAsUser();
+    EXPECT_EQ(CKR_PIN_INCORRECT, session.login(CKU_CONTEXT_SPECIFIC, "999999"));
+    for (int i = 0; i < 3; ++i) {
+        const Session next = module.open();
+        ASSERT_EQ(CKR_OK, session.logout());
+        ASSERT_EQ(CKR_OK, session.close());
+        ASSERT_EQ(CKR_OK, next.login());
+        EXPECT_EQ(CKR_FUNCTION_REJECTED, next.login(CKU_CONTEXT_SPECIFIC, "999999"));
+        session = next;
+    }
+    EXPECT_EQ(2, triesOf(module.card(), kSignature));
+}
+
 TEST(SignatureLogin, SendsARefusedValueAgainWhenItMayHaveBecomeRight)
 {
     const struct
@@ -334,17 +350,21 @@ TEST(SignatureLogin, SendsARefusedValueAgainWhenItMayHaveBecomeRight)
         const char* after;
         std::function<void(TestModule&, Session&)> act;
     } rows[] = {
-        {"a new session",
+        {"a change by another program",
+         [](TestModule& module, Session&) { changeElsewhere(module.card(), kSignature, kSignaturePin, kNew); }},
+        {"the end of all sessions",
          [](TestModule& module, Session& session) {
              changeElsewhere(module.card(), kSignature, kSignaturePin, kNew);
-             const Session next = module.open();
+             EXPECT_FALSE(hasValue(module.card(), kSignature, "999999")); // and so the tries tell nothing
              EXPECT_EQ(CKR_OK, session.close());
-             session = next;
+             session = module.open();
          }},
-        {"another login",
-         [](TestModule& module, Session&) {
+        {"C_CloseAllSessions",
+         [](TestModule& module, Session& session) {
              changeElsewhere(module.card(), kSignature, kSignaturePin, kNew);
-             EXPECT_EQ(CKR_OK, module.open().login());
+             EXPECT_FALSE(hasValue(module.card(), kSignature, "999999"));
+             EXPECT_EQ(CKR_OK, C_CloseAllSessions(TestModule::kSlot));
+             session = module.open();
          }},
         {"a change by this program",
          [](TestModule&, Session& session) {
