@@ -6,8 +6,6 @@
 #include "token/operations/signature_context.h"
 #include "token/require.h"
 
-namespace {
-
 /// The card's algorithms with one hash.
 struct hash_algorithms
 {
@@ -19,6 +17,8 @@ struct hash_algorithms
     const char* ecdsa;
     const char* oaep;
 };
+
+namespace {
 
 constexpr hash_algorithms kHashes[] = {
     {DIGEST_SHA1, asn_digest_id::Sha1, 20, "RSA_SHA1_PKCS1", "RSA_SHA1_PSS", "ECDSA_SHA1", "RSA_PKCS_OEAP_SHA1"},
@@ -32,8 +32,8 @@ constexpr hash_algorithms kHashes[] = {
      "RSA_PKCS_OEAP_SHA512"},
 };
 
-/// The part of KEY_P_MECHANISM that names a digest.
-constexpr uint64_t kDigestMask = 0xFF;
+/// For a block, and for a hash that the card recognises by its length.
+constexpr hash_algorithms kNoHash = {DIGEST_NONE, asn_digest_id::Other, 0, "RSA_PKCS1", "RSA_PSS", nullptr, nullptr};
 
 template <typename Test>
 const hash_algorithms* FindHash(const Test& fits)
@@ -66,11 +66,11 @@ CSecureBytes GetComputedHash(const CKeyAsymetric& key, const hash_algorithms& ha
     return output;
 }
 
-signing_input SignGivenHash(const char* algorithm, uint64_t mechanism, CSecureBytes hash)
+signing_input SignGivenHash(key_mechanism scheme, const hash_algorithms& hash, CSecureBytes value)
 {
     LogPrint(LOG_INFO, "Data with hash envelop -> plain hash :\n");
-    LogDump(LOG_DATA, hash.data(), hash.size());
-    return {algorithm, mechanism, std::move(hash)};
+    LogDump(LOG_DATA, value.data(), value.size());
+    return {scheme, hash, std::move(value)};
 }
 
 signing_input PreparePkcs1(CSecureBytes data)
@@ -79,16 +79,15 @@ signing_input PreparePkcs1(CSecureBytes data)
     const hash_algorithms* named =
         FindHash([&](const hash_algorithms& hash) { return info && info->hash == hash.digestInfoId; });
     if (named == nullptr)
-        return {"RSA_PKCS1", KEY_MECH_RSA_PKCS1, std::move(data)};
-    return SignGivenHash(named->pkcs1, uint64_t{KEY_MECH_RSA_PKCS1} + named->digest,
-                         CSecureBytes(info->digest.begin(), info->digest.end()));
+        return {KEY_MECH_RSA_PKCS1, kNoHash, std::move(data)};
+    return SignGivenHash(KEY_MECH_RSA_PKCS1, *named, CSecureBytes(info->digest.begin(), info->digest.end()));
 }
 
 signing_input PrepareEcdsa(CSecureBytes data)
 {
     const hash_algorithms* fitting = FindHash([&](const hash_algorithms& hash) { return hash.length == data.size(); });
     Require(fitting != nullptr, CKR_MECHANISM_INVALID);
-    return SignGivenHash(fitting->ecdsa, uint64_t{KEY_MECH_ECDSA} + fitting->digest, std::move(data));
+    return SignGivenHash(KEY_MECH_ECDSA, *fitting, std::move(data));
 }
 
 } // namespace
@@ -99,29 +98,32 @@ signing_input PrepareSigningInput(CKeyAsymetric& key)
     if (mechanism == KEY_MECH_RSA_PKCS1)
         return PreparePkcs1(GetGivenData(key));
     if (mechanism == KEY_MECH_RSA_PSS)
-        return {"RSA_PSS", mechanism, GetGivenData(key)};
+        return {KEY_MECH_RSA_PSS, kNoHash, GetGivenData(key)};
     if (mechanism == KEY_MECH_ECDSA)
         return PrepareEcdsa(GetGivenData(key));
-    if (const hash_algorithms* hash = FindHashOf(mechanism, KEY_MECH_RSA_PKCS1))
-        return {hash->pkcs1, mechanism, GetComputedHash(key, *hash)};
-    if (const hash_algorithms* hash = FindHashOf(mechanism, KEY_MECH_RSA_PSS))
-        return {hash->pss, mechanism, GetComputedHash(key, *hash)};
-    if (const hash_algorithms* hash = FindHashOf(mechanism, KEY_MECH_ECDSA))
-        return {hash->ecdsa, mechanism, GetComputedHash(key, *hash)};
+    for (const key_mechanism scheme : {KEY_MECH_RSA_PKCS1, KEY_MECH_RSA_PSS, KEY_MECH_ECDSA})
+        if (const hash_algorithms* hash = FindHashOf(mechanism, scheme))
+            return {scheme, *hash, GetComputedHash(key, *hash)};
     throw CP11Exception(CKR_MECHANISM_INVALID);
+}
+
+const char* GetSigningAlgorithm(const signing_input& input)
+{
+    const hash_algorithms& names = input.hash;
+    return input.scheme == KEY_MECH_RSA_PKCS1 ? names.pkcs1
+           : input.scheme == KEY_MECH_RSA_PSS ? names.pss
+                                              : names.ecdsa;
 }
 
 void RequireRightSignature(const CContainerList& containers, const CKeyContainer& container, const signing_input& input,
                            CByteRun signature)
 {
-    const uint64_t digest = input.mechanism & kDigestMask;
-    const uint64_t scheme = input.mechanism - digest;
     const CSecureBytes& value = input.value;
-    if (scheme != KEY_MECH_RSA_PKCS1)
-        return RequireRightResult(containers, container, {scheme, {value.data(), value.size()}, signature});
+    if (input.scheme != KEY_MECH_RSA_PKCS1)
+        return RequireRightResult(containers, container, {input.scheme, {value.data(), value.size()}, signature});
     // Without a block, for a hash of a wrong length, nothing can be checked.
     const CSecureBytes block =
-        EncodePkcs1Signature(GetMbedTlsDigest(digest), value, signature.size).value_or(CSecureBytes());
+        EncodePkcs1Signature(GetMbedTlsDigest(input.hash.digest), value, signature.size).value_or(CSecureBytes());
     RequireRightResult(containers, container, {KEY_MECH_RSA_RAW, {block.data(), block.size()}, signature});
 }
 

@@ -7,16 +7,20 @@
 class CContainerList;
 class CKeyContainer;
 
+struct hash_algorithms;
+
 struct signing_input
 {
-    const char* algorithm;
-    uint64_t mechanism; // the same as a `key_mechanism` plus the `digest_type` of a hash
-    CSecureBytes value; // a hash, or a block that the card pads
+    key_mechanism scheme;
+    const hash_algorithms& hash;
+    CSecureBytes value; // the hash, or a block that the card pads
 };
 
 /// For a context whose Final has run. A DigestInfo is cut to its hash. CKR_MECHANISM_INVALID when the card has no such
 /// algorithm, as for ECDSA over something that no hash is as long as.
 signing_input PrepareSigningInput(CKeyAsymetric& key);
+
+const char* GetSigningAlgorithm(const signing_input& input);
 
 /// Checks what the container's key has made of the input, as RequireRightResult does.
 void RequireRightSignature(const CContainerList& containers, const CKeyContainer& container, const signing_input& input,

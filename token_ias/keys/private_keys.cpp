@@ -77,21 +77,21 @@ CK_ULONG CPrivateKeys::Sign(CKeyAsymetric& key, CK_BYTE* signature, CK_ULONG roo
 std::vector<uint8_t> CPrivateKeys::signPrivate(const CP11Object& key, const signing_input& input, CK_ULONG room)
 {
     const char* name = key.GetULong(CKA_KEY_TYPE) == CKK_EC ? "signPrivateECC" : "signPrivateRSA";
+    const char* algorithm = GetSigningAlgorithm(input);
     const CSecureBytes& value = input.value;
     std::vector<uint8_t> signature;
-    CMethodFrame(kIasDialect, name, input.algorithm, &key, value.data(), value.size(), &room).Run([&] {
+    CMethodFrame(kIasDialect, name, algorithm, &key, value.data(), value.size(), &room).Run([&] {
         CPinChangeWatch dialogs(*m_card.GetPinFactory());
         CMDWrapper wrapper(&dialogs, m_card.GetCard());
         const uint8_t index = findIndex(key);
 
         uint64_t length = 0;
-        if (!wrapper.SignData(index, input.algorithm, value.data(), value.size(), nullptr, &length))
+        if (!wrapper.SignData(index, algorithm, value.data(), value.size(), nullptr, &length))
             throw CP11Exception(GetPinRefusal(wrapper.GetLastError()).value_or(CKR_DEVICE_ERROR));
         Require(length <= room, CKR_DATA_LEN_RANGE);
 
         signature.resize(length);
-        const bool isSigned =
-            wrapper.SignData(index, input.algorithm, value.data(), value.size(), signature.data(), &length);
+        const bool isSigned = wrapper.SignData(index, algorithm, value.data(), value.size(), signature.data(), &length);
         if (dialogs.HasSeenChange()) // or closing a session would take it for another program's change
             (void)m_card.ReadCacheFile(MD_OPERATION_CHANGE_CACHE_PIN);
         if (!isSigned)
