@@ -15,7 +15,7 @@ constexpr unsigned long MD_PIN_FLAG_ANY_UNBLOCK_STATE = 0x40; // the administrat
 
 /// Runs PIN dialogs. The caller brings an empty manager and afterwards finds in its parameters what the user entered,
 /// and on which device. The result is 0 or a CK_RV. Only Authenticate uses `data` and `length`, for a session PIN; they
-/// may be null.
+/// may be null. It gives no PIN that it has left verified on the card.
 class CMDPinFactory
 {
 public:

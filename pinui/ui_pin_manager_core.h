@@ -53,6 +53,7 @@ public:
     bool InitInterface(CUIToken* token, uint64_t role);
     /// At any time; null for none: then every value is accepted here, and the caller checks it afterwards.
     void SetToken(CUIToken* token) { m_token = token; }
+    CUIToken* GetToken() const { return m_token; }
 
     /// Checks the parameters, makes room for the values, and opens and binds the provider.
     [[nodiscard]] virtual bool Init(CUIPinProvider* provider);
@@ -66,7 +67,6 @@ public:
 
 protected:
     CUIPinProvider* GetProvider() const { return m_provider; }
-    CUIToken* GetToken() const { return m_token; }
 
     /// Stores a text under any id, parameter or not.
     bool StoreString(uint64_t id, const char* name, const char* text);

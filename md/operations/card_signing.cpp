@@ -39,7 +39,7 @@ void CMDWrapper::AskForSignaturePin(unsigned long role)
     CheckCard();
     uint64_t length = 0;
     const uint8_t* pin = manager.GetParamBinary(UI_PIN_PP_VALUE_CURRENT, &length);
-    if (pin != nullptr && length > 0) // else it was typed on the reader, and the card knows the outcome
+    if (pin != nullptr && length > 0) // else the card has checked the entry by now
         require_ias(AuthenticateRolePin(role, pin, length, nullptr, true), *this);
 }
 

@@ -84,6 +84,7 @@ CPinDialogs::dialog_request::~dialog_request()
     provider.reset();
     m_dialogs.m_activePinManager = nullptr;
     m_dialogs.m_activeOperation = 0;
+    m_dialogs.m_signatureEntry.reset();
 }
 
 void CPinDialogs::setLanguageAndTimeout(dialog_request& request) const

@@ -124,11 +124,17 @@ unsigned long CPinDialogs::Authenticate(CUIPinManager* manager, unsigned long ro
         const pin_limits limits = GetLimits(request.wrapper, role);
         setOperation(request, request.Has(MD_PIN_FLAG_FIRST_CHANGE) ? UI_PIN_PP_OP_FIRST_CHANGE : operation);
         DescribeCheckedPin(*manager, limits);
-        show(request);
+        const bool isTyped = !request.Has(MD_PIN_FLAG_PINPAD | MD_PIN_FLAG_RETURN_VALUE);
+        if (isTyped && manager->GetToken() == nullptr) // a login has attached its verifier
+            showForSignature(request);
+        else
+            show(request);
 
         if (request.Has(MD_PIN_FLAG_RETURN_VALUE))
             HandOverSessionPin(readSessionPin(), *manager, data, length);
         else if (request.Has(MD_PIN_FLAG_SIGNATURE) && !request.Has(MD_PIN_FLAG_PINPAD))
             m_login.GetPinCache().getPinCacheResult(*manager, m_activeOperation);
+        if (m_signatureEntry && m_signatureEntry->isVerified)
+            manager->SetParam(UI_PIN_PP_VALUE_CURRENT, nullptr, 0); // the wrapper would send it a second time
     });
 }

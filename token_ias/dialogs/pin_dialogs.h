@@ -100,7 +100,11 @@ private:
     void setOperation(dialog_request& request, uint64_t operation);
     void show(dialog_request& request);
 
+    /// For a signature, which needs the PIN verified on the card. A failure throws, and leaves it unverified.
+    void showForSignature(dialog_request& request);
+
     bool verifyEntry(const char* name, unsigned long role, const uint8_t* pin, uint64_t length);
+    void verifyForSignature(unsigned long role, const CSecureBytes& pin);
     CSecureBytes readSessionPin() const;
 
     CP11CardToken& m_token;
@@ -109,6 +113,13 @@ private:
 
     CUIPinManager* m_activePinManager = nullptr;
     uint64_t m_activeOperation = 0; // as it was sent: the PIN program can overwrite the manager's parameter
+    /// What has come of the entries while the dialog of a signature is open.
+    struct signature_entry
+    {
+        bool isSent;
+        bool isVerified;
+    };
+    std::optional<signature_entry> m_signatureEntry;
     std::unique_ptr<PinPadOperationCtx> m_pinPadOperation;
     bool m_isPinPadFinished = false;
 };

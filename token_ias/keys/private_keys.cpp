@@ -103,7 +103,8 @@ std::vector<uint8_t> CPrivateKeys::signPrivate(const CP11Object& key, const sign
 
 void CPrivateKeys::failSigning(uint8_t index, unsigned long error)
 {
-    Require(error != CKR_FUNCTION_CANCELED, CKR_FUNCTION_CANCELED); // the wrapper passes on what the dialog returned
+    for (const CK_RV outcome : {CKR_FUNCTION_CANCELED, CKR_PIN_LOCKED, CKR_PIN_INCORRECT})
+        Require(error != outcome, outcome); // the wrapper passes on what the dialog returned
     const std::optional<CK_RV> refusal = GetPinRefusal(error);
     if (refusal && readSigningRole(index) == ROLE_3)
         m_login.GetPinCache().clearPinCache();

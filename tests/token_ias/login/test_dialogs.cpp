@@ -102,16 +102,21 @@ TEST_F(PinDialogs, ThatEndOtherwiseThanWithOkSendNothingToTheCard)
 
 TEST_F(PinDialogs, CloseWhenTheCardIsPulled)
 {
-    TestModule module(holder.at());
-    const Session session = module.open();
-    holder.will("wait-stop");
-    std::thread hand([&] {
-        while (!holder.isShown())
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        module.channel().remove(TestModule::kReader);
-    });
-    EXPECT_EQ(CKR_DEVICE_REMOVED, session.login(CKU_USER, nullptr));
-    hand.join();
+    for (const bool isForSignature : {false, true}) {
+        SCOPED_TRACE(isForSignature);
+        TestModule module(holder.at(withKeys()));
+        const Session session = isForSignature ? module.openAsUser() : module.open();
+        holder.will("wait-stop pin=1234");
+        std::thread hand([&] {
+            while (!holder.isShown())
+                std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            module.channel().remove(TestModule::kReader);
+        });
+        EXPECT_EQ(CKR_DEVICE_REMOVED,
+                  isForSignature ? signWith(session, kQualifiedKey) : session.login(CKU_USER, nullptr));
+        hand.join();
+        EXPECT_EQ("1234 refused;", holder.takeDialog().entries); // it was told to stop
+    }
 }
 
 TEST_F(PinDialogs, AreNotShownByAProgramThatWasChanged)

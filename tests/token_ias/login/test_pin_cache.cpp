@@ -146,7 +146,7 @@ TEST_F(PinCache, ForgetsAPinThatIsNoLongerGood)
         const char* why;
         std::function<void()> spoil;
     } rows[] = {
-        {"it was mistyped", [&] { EXPECT_EQ(CKR_PIN_INCORRECT, sign("remember pin=999999")); }},
+        {"it was mistyped", [&] { EXPECT_EQ(CKR_FUNCTION_CANCELED, sign("remember pin=999999 cancel")); }},
         {"it was changed here",
          [&] {
              ASSERT_EQ(CKR_OK, session->login(CKU_CONTEXT_SPECIFIC, kSignaturePin));
@@ -160,6 +160,13 @@ TEST_F(PinCache, ForgetsAPinThatIsNoLongerGood)
              EXPECT_EQ(CKR_FUNCTION_CANCELED, session->login(CKU_CONTEXT_SPECIFIC, nullptr));
              EXPECT_EQ(" refused; refused;", holder.takeDialog().entries);
              EXPECT_EQ(2, triesOf(module->card(), kSignature));
+         }},
+        {"it was changed elsewhere, and a signature has tried it",
+         [&] {
+             changeElsewhere(module->card(), kSignature, kSignaturePin, "135790");
+             EXPECT_EQ(CKR_OK, sign("remember pin= pin= pin=135790"));
+             EXPECT_EQ(" refused; refused;135790 accepted;", dialog.entries);
+             EXPECT_EQ(CKR_OK, sign("pin="));
          }},
         {"another program has changed it, and a third has tried the old one",
          [&] {

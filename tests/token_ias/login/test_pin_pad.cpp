@@ -86,6 +86,10 @@ TEST(PinPadLogin, LeavesTheSignaturePinToTheReader)
     module.pinPad().press("123456E"); // the signature itself asks for it
     EXPECT_EQ(CKR_OK, signWith(session, kQualifiedKey));
     EXPECT_FALSE(module.pinPad().hasKeys());
+
+    unverifyElsewhere(module.card(), kSignature);
+    module.pinPad().press("654321E654321E654321E");
+    EXPECT_EQ(CKR_PIN_LOCKED, signWith(session, kQualifiedKey));
 }
 
 TEST(PinPadLogin, AsksForTheSecurityOfficersPinInTheDialog)
