@@ -118,3 +118,11 @@ std::string GetProcessWindowTitle(int process)
                                           static_cast<unsigned long>(OrThisProcess(process)));
     return window != None ? GetWindowString(display, window, "_NET_WM_NAME") : "";
 }
+
+bool HasWindowManager()
+{
+    const CDisplay display;
+    return display != nullptr && ReadProperty(display, DefaultRootWindow(static_cast<Display*>(display)),
+                                              "_NET_SUPPORTING_WM_CHECK", XA_WINDOW, 1)
+                                         .count > 0;
+}

@@ -8,3 +8,6 @@
 std::string GetProcessPath(int process);
 /// The title of the process's first top-level window.
 std::string GetProcessWindowTitle(int process);
+
+/// On X11 somebody else may place the windows, and know where the user works.
+bool HasWindowManager();

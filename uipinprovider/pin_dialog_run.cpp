@@ -7,6 +7,7 @@
 #include "pinui/ui_pin_manager_core.h"
 #include "uipinprovider/caller_window.h"
 #include "uipinprovider/catalog_language.h"
+#include "uipinprovider/gtk_calls.h"
 #include "uipinprovider/images/window_icon.xpm"
 
 #include <utility>
@@ -153,7 +154,9 @@ void CUIPinProviderWx::createWindow()
     }
     if (wxSizer* sizer = GetSizer())
         sizer->SetSizeHints(this); // fits the window too
-    CentreOnScreen();
+    if (!HasWindowManager())
+        CentreOnScreen(); // Otherwise it would lie in the corner.
+    PutOnAllWorkspaces(this);
     wxTheApp->SetTopWindow(this);
     SetIcon(wxIcon(window_icon));
 }

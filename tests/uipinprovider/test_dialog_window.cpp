@@ -28,7 +28,8 @@
 #include <wx/textctrl.h>
 #include <wx/translation.h>
 
-#include <X11/Xlib.h> // last: its macros are everyday words
+#include <X11/Xatom.h> // last: these macros are everyday words
+#include <X11/Xlib.h>
 
 // Asked by the sanitizers. The font library keeps its caches to the end; the toolkit's libraries were built without the
 // thread sanitizer, which so doesn't see their locks.
@@ -183,6 +184,21 @@ int CountInMemory(const char* text)
     }
     close(memory);
     return count;
+}
+
+constexpr uint32_t kAllWorkspaces = 0xFFFFFFFF;
+
+uint32_t GetWorkspace(Display* display, Window window)
+{
+    Atom type;
+    int format;
+    unsigned long count, bytesLeft;
+    unsigned char* data = nullptr;
+    XGetWindowProperty(display, window, XInternAtom(display, "_NET_WM_DESKTOP", False), 0, 1, False, XA_CARDINAL, &type,
+                       &format, &count, &bytesLeft, &data);
+    const uint32_t workspace = data != nullptr ? *reinterpret_cast<uint32_t*>(data) : 0;
+    XFree(data);
+    return workspace;
 }
 
 class DialogWindow : public testing::Test
@@ -407,6 +423,28 @@ TEST_F(DialogWindow, CarriesItsImages)
     for (const auto& row : rows)
         EXPECT_EQ(row.size, GetBitmapResource(row.name).GetSize()) << row.name;
     EXPECT_FALSE(GetBitmapResource("OK.png").IsOk());
+}
+
+TEST_F(DialogWindow, LeavesItsPlaceToAWindowManagerAndIsOnAllWorkspaces)
+{
+    Display* display = XOpenDisplay(nullptr);
+    const Window root = DefaultRootWindow(display);
+    const Atom sign = XInternAtom(display, "_NET_SUPPORTING_WM_CHECK", False);
+    for (const bool isManaged : {false, true}) {
+        SCOPED_TRACE(isManaged);
+        if (isManaged)
+            XChangeProperty(display, root, sign, XA_WINDOW, 32, PropModeReplace,
+                            reinterpret_cast<const unsigned char*>(&root), 1);
+        XSync(display, False);
+        CTestManager manager(UI_PIN_PP_OP_VERIFY | kPin);
+        CTestDialog dialog(manager);
+        dialog.Show();
+        Wait();
+        EXPECT_EQ(isManaged, dialog.GetPosition() == wxPoint(0, 0)); // where nobody has moved it
+        EXPECT_EQ(kAllWorkspaces, GetWorkspace(display, std::stoul(CTestDisplay::WaitForWindow("PIN"))));
+    }
+    XDeleteProperty(display, root, sign);
+    XCloseDisplay(display);
 }
 
 TEST_F(DialogWindow, IsFoundByItsProcess)
