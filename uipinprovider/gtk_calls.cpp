@@ -1,5 +1,6 @@
 #include "uipinprovider/gtk_calls.h"
 
+#include <cstring>
 #include <dlfcn.h>
 #include <wx/window.h>
 
@@ -13,6 +14,21 @@ Result CallGtk(const char* name, Args... args)
     return function != nullptr ? function(args...) : Result();
 }
 
+void* GetAccessible(wxWindow* control) { return CallGtk<void*>("gtk_widget_get_accessible", control->GetHandle()); }
+
 } // namespace
+
+void DescribeLink(wxWindow* link, const wxString& name)
+{
+    CallGtk("atk_object_set_role", GetAccessible(link), CallGtk<int>("atk_role_for_name", "link"));
+    CallGtk("atk_object_set_name", GetAccessible(link), name.utf8_str().data());
+}
+
+void SetDescription(wxWindow* control, const wxString& text)
+{
+    const char* old = CallGtk<const char*>("atk_object_get_description", GetAccessible(control));
+    if (old == nullptr || strcmp(old, text.utf8_str()) != 0) // An old one would be told again.
+        CallGtk("atk_object_set_description", GetAccessible(control), text.utf8_str().data());
+}
 
 void PutOnAllWorkspaces(wxWindow* window) { CallGtk("gtk_window_stick", window->GetHandle()); }

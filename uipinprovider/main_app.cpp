@@ -7,6 +7,7 @@
 #include "uipinprovider/pin_dialog.h"
 #include "uipinprovider/program_log.h"
 
+#include <clocale>
 #include <cstdlib>
 #include <string>
 #include <wx/cmdline.h>
@@ -36,6 +37,7 @@ wxMainApp::wxMainApp()
     LogPrint(LOG_INFO, "**** START %s v [%s] ****\n", kEdition.moduleName, kProgramGeneration.version);
     LogEnter("wxMainApp::wxMainApp()\n");
     ChooseDisplay();
+    setlocale(LC_MESSAGES, ""); // for GTK's own texts, as in the menu of an entry field
     LogLeave("wxMainApp::wxMainApp( )\n");
 }
 

@@ -60,6 +60,16 @@ const char* GetLogo(const char* customer)
     return customer != nullptr && known != nullptr && strcmp(customer, known) == 0 ? "logo_qir.png" : "logo.png";
 }
 
+/// wxWidgets would take every text for the name of the next control, and screen readers would tell it so.
+class CDialogText : public wxStaticText
+{
+public:
+    void Name(const wxWindow* control) { GTKWidgetDoSetMnemonic(control->GetHandle()); }
+
+private:
+    bool GTKWidgetNeedsMnemonic() const override { return false; }
+};
+
 /// The window's rows from top to bottom. The first control that can't be made ends it.
 class CLayout
 {
@@ -72,7 +82,7 @@ private:
     template <typename Control, typename... Args>
     Control* Make(wxWindow* parent, const Args&... args);
     wxStaticBitmap* MakeImage(const char* name) { return Make<wxStaticBitmap>(m_window, GetBitmapResource(name)); }
-    wxStaticText* MakeText(const wxFont& font, int width = -1, long style = 0);
+    CDialogText* MakeText(const wxFont& font, int width = -1, long style = 0);
     /// Names that others give may be long; they don't widen the window.
     wxStaticText* MakeForeignText() { return MakeText(m_textFont, 1, wxST_ELLIPSIZE_END); }
     wxButton* MakeButton(const wxColour& background);
@@ -113,9 +123,9 @@ Control* CLayout::Make(wxWindow* parent, const Args&... args)
     return control.release();
 }
 
-wxStaticText* CLayout::MakeText(const wxFont& font, int width, long style)
+CDialogText* CLayout::MakeText(const wxFont& font, int width, long style)
 {
-    auto* text = Make<wxStaticText>(m_window, wxEmptyString, wxDefaultPosition, wxSize(width, -1), style);
+    auto* text = Make<CDialogText>(m_window, wxEmptyString, wxDefaultPosition, wxSize(width, -1), style);
     text->SetFont(font);
     text->SetForegroundColour(*wxBLACK);
     return text;
@@ -185,7 +195,10 @@ void CLayout::MakeEntry(EPinEntry entry, wxSizer* row)
     frame->SetSizer(inside);
 
     row->Add(frame, Wide(7 - kFrame));
-    row->Add(m_controls.entries[entry].label = MakeText(m_textFont), Wide());
+    CDialogText* label = MakeText(m_textFont);
+    label->Name(field);
+    row->Add(label, Wide());
+    m_controls.entries[entry].label = label;
     m_controls.entries[entry].field = field;
 }
 
@@ -194,7 +207,10 @@ void CLayout::MakeCacheOption()
     wxSizer* row = AddRow(m_rows, 0);
     row->Add(10, 2, Natural(0));
     row->Add(m_controls.cacheOption = Make<wxCheckBox>(m_window, wxEmptyString), Natural(0));
-    row->Add(m_controls.cacheOptionText = MakeText(m_textFont), Wide());
+    CDialogText* text = MakeText(m_textFont);
+    text->Name(m_controls.cacheOption);
+    row->Add(text, Wide());
+    m_controls.cacheOptionText = text;
 }
 
 void CLayout::MakeButtons()

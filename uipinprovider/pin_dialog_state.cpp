@@ -5,6 +5,7 @@
 #include "common/log/log.h"
 #include "pinui/ui_pin_manager_core.h"
 #include "uipinprovider/caller_window.h"
+#include "uipinprovider/gtk_calls.h"
 
 #include <wx/button.h>
 #include <wx/checkbox.h>
@@ -118,6 +119,8 @@ void CUIPinProviderWx::showDetails(bool isShown)
 {
     m_areDetailsShown = isShown;
     SetText(m_controls.detailsLabel, (isShown ? _("hide information") : _("more information")) + " ...");
+    if (m_controls.detailsLabel != nullptr)
+        DescribeLink(m_controls.detailsLabel, m_controls.detailsLabel->GetLabelText());
     SetImage(m_controls.detailsButton, isShown ? m_upImage : m_downImage);
     if (m_controls.details != nullptr) {
         m_controls.detailsLine->Show(isShown);
@@ -173,6 +176,18 @@ void CUIPinProviderWx::showStatus(EStatusIcon icon, const wxString& text)
 {
     SetImage(m_controls.statusIcon, m_statusIcons[icon]);
     SetText(m_controls.statusText, text);
+    const wxString prompt = m_controls.padPrompt != nullptr ? m_controls.padPrompt->GetLabelText() + " " : "";
+    const auto& entries = m_controls.entries;
+    wxWindow* const reachable[] = {entries[PIN_ENTRY_CURRENT].field,
+                                   entries[PIN_ENTRY_NEW].field,
+                                   entries[PIN_ENTRY_CONFIRMATION].field,
+                                   m_controls.cacheOption,
+                                   m_controls.ok,
+                                   m_controls.cancel,
+                                   m_controls.detailsLabel};
+    for (wxWindow* control : reachable)
+        if (control != nullptr)
+            SetDescription(control, prompt + text);
     if (GetSizer()->CalcMin().x > GetClientSize().x)
         GetSizer()->SetSizeHints(this); // a long message with large letters
 }

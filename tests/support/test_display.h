@@ -7,34 +7,54 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <initializer_list>
 #include <string>
 
-/// The display of this process and its children for the length of a scope; others may have theirs at the same time.
-class CTestDisplay
+/// A program that runs for the length of a scope, but no longer than the thread that started it, also in a crash.
+class CTestService
 {
 public:
-    CTestDisplay()
+    explicit CTestService(const std::string& command)
+        : m_output(popen(("echo $$; exec setpriv --pdeathsig KILL " + command + " 2>/dev/null").c_str(), "r")),
+          m_process(atoi(ReadLine().c_str()))
+    {}
+    ~CTestService()
     {
-        // The server ends with this process, also when that crashes.
-        m_server = popen("echo $$; exec setpriv --pdeathsig KILL "
-                         "Xvfb -displayfd 1 -screen 0 800x800x24 -nolisten tcp 2>/dev/null",
-                         "r");
-        int number;
-        if (fscanf(m_server, "%d %d", &m_process, &number) == 2)
-            setenv("DISPLAY", (":" + std::to_string(number)).c_str(), 1);
+        kill(m_process, SIGTERM);
+        kill(m_process, SIGCONT);
+        pclose(m_output);
+    }
+
+    CTestService(const CTestService&) = delete;
+    CTestService& operator=(const CTestService&) = delete;
+
+    /// What it writes, line by line; empty when it has ended.
+    std::string ReadLine()
+    {
+        char line[500] = "";
+        fgets(line, sizeof line, m_output);
+        line[strcspn(line, "\n")] = 0;
+        return line;
+    }
+    void Freeze() const { kill(m_process, SIGSTOP); }
+
+private:
+    FILE* m_output;
+    int m_process;
+};
+
+/// The display of this process and its children for the length of a scope; others may have theirs at the same time.
+class CTestDisplay : public CTestService
+{
+public:
+    CTestDisplay() : CTestService("Xvfb -displayfd 1 -screen 0 800x800x24 -nolisten tcp")
+    {
+        setenv("DISPLAY", (":" + ReadLine()).c_str(), 1);
         unsetenv("WAYLAND_DISPLAY");
         setenv("NO_AT_BRIDGE", "1", 1); // there is no desktop around it
     }
-    ~CTestDisplay()
-    {
-        unsetenv("DISPLAY");
-        kill(m_process, SIGTERM);
-        pclose(m_server);
-    }
-
-    CTestDisplay(const CTestDisplay&) = delete;
-    CTestDisplay& operator=(const CTestDisplay&) = delete;
+    ~CTestDisplay() { unsetenv("DISPLAY"); }
 
     /// The number of the visible window with this title, for xdotool; empty when none comes.
     static std::string WaitForWindow(const std::string& title)
@@ -53,8 +73,4 @@ public:
             ReadCommand((isKey ? "xdotool key " : "xdotool type --delay " + std::to_string(delay) + " ") + input);
         }
     }
-
-private:
-    FILE* m_server;
-    int m_process = 0;
 };

@@ -175,6 +175,37 @@ TEST_F(PinDialog, SpeaksTheLanguageThatTheModuleAsksFor)
               }));
 }
 
+TEST_F(PinDialog, TellsAScreenReaderItsFieldsARefusalAndTheDesktopsMenu)
+{
+    setenv("XDG_RUNTIME_DIR", std::filesystem::current_path().c_str(), 1);
+    CTestService bus("dbus-daemon --session --nofork --print-address");
+    setenv("DBUS_SESSION_BUS_ADDRESS", bus.ReadLine().c_str(), 1);
+    unsetenv("NO_AT_BRIDGE");
+    setenv("LC_ALL", "C.UTF-8", 1);
+    setenv("LANGUAGE", "cs", 1); // the desktop's; the dialog has its own
+    SetOperation(UI_PIN_PP_OP_CHANGE);
+    EXPECT_EQ(UI_PIN_PP_RESULT_CANCEL, Run([&](const std::string&) {
+                  CTestService reader("/usr/bin/python3 " SCREEN_READER);
+                  const auto waitFor = [&](const std::string& start) {
+                      std::string line;
+                      do
+                          line = reader.ReadLine();
+                      while (!line.empty() && line.compare(0, start.size(), start) != 0);
+                      return line;
+                  };
+                  for (const char* name : {"Current PIN", "New PIN", "New PIN (again)"})
+                      EXPECT_EQ(name, reader.ReadLine());
+                  display.Type({"falsch", "Tab", "geheim2", "Tab", "geheim2", "Return"});
+                  EXPECT_EQ("Bad PIN value! Remaining attempts : 2", waitFor("Bad"));
+                  if (std::filesystem::exists("/usr/share/locale/cs/LC_MESSAGES/gtk30.mo")) {
+                      ReadCommand("xdotool key shift+F10");
+                      EXPECT_EQ("Vložit", waitFor("Vložit"));
+                  }
+                  token.isPresent = false; // closes the dialog
+              }));
+    unsetenv("LANGUAGE");
+}
+
 TEST_F(PinDialog, EndsWithTheEntryOnAPinPad)
 {
     CChannel channel;
