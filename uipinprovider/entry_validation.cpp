@@ -3,6 +3,7 @@
 #include "uipinprovider/generation.h"
 
 #include <algorithm>
+#include <iterator>
 
 namespace {
 
@@ -13,6 +14,8 @@ bool IsTooShort(std::string_view value, const value_limits& limits)
 }
 
 bool IsTooLong(std::string_view value, const value_limits& limits) { return value.size() > limits.max; }
+
+bool IsDigit(char character) { return character >= '0' && character <= '9'; }
 
 bool IsWithin(std::string_view value, const value_limits& limits)
 {
@@ -46,5 +49,8 @@ entry_verdict CheckEntry(const pin_dialog_mode& mode, const entered_values& ente
     const bool isNewJudged = isNewEdited || (currentFault == nullptr) == kProgramGeneration.complainsOfNewValuesLast;
     const char* fault = isNewJudged && newFault != nullptr ? newFault : currentFault;
     return {currentFault == nullptr && newFault == nullptr,
-            fault == nullptr ? kUsableStatus : status_line{STATUS_WARNING, fault}};
+            fault == nullptr ? kUsableStatus : status_line{STATUS_WARNING, fault},
+            std::all_of(std::begin(entered.values), std::end(entered.values), [](const auto& value) {
+                return !value || std::all_of(value->begin(), value->end(), IsDigit);
+            })};
 }

@@ -23,6 +23,7 @@ struct entry_verdict
 {
     bool isUsable;
     status_line status;
+    bool isOnlyDigits; // A card may take letters; mostly they come from a keyboard that needs Shift for digits.
 };
 
 /// What is wrong with the new value comes first while one of its fields is edited; for the other case see

@@ -83,8 +83,12 @@ void CUIPinProviderWx::validateEntry(bool isNewEdited)
     enableOk(isUsable, isUsable ? wxColour(0, 180, 160) : wxColour(195, 195, 195));
     if (isCacheUsed)
         updateStatus(false);
-    else
+    else if (verdict.isOnlyDigits)
         showStatus(verdict.status);
+    else
+        showStatus(STATUS_WARNING,
+                   _("Not only digits!") +
+                       (verdict.status.icon == STATUS_OK ? "" : " " + wxGetTranslation(verdict.status.text)));
 }
 
 void CUIPinProviderWx::enableOk(bool enable, const wxColour& background)

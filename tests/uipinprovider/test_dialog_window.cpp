@@ -130,6 +130,7 @@ public:
     using CUIPinProviderWx::OnDetailsToggle;
     using CUIPinProviderWx::updateStatus;
 
+    wxString GetStatus() const { return m_controls.statusText->GetLabel(); }
     wxTextCtrl* GetField(EPinEntry entry) const { return m_controls.entries[entry].field; }
     bool Asks(EPinEntry entry) const { return GetField(entry) != nullptr && GetField(entry)->GetParent()->IsShown(); }
 };
@@ -321,6 +322,20 @@ TEST_F(DialogWindow, RefusesAPastedLineFeed)
         EXPECT_EQ("1é", manager.GetCurrent());
         EXPECT_EQ(wxString(kMaskCharacter, 2), field->GetValue());
     }
+}
+
+TEST_F(DialogWindow, WarnsOfAnythingButDigits)
+{
+    CTestManager manager(UI_PIN_PP_OP_VERIFY | kPin);
+    CTestDialog dialog(manager);
+    dialog.Appear();
+    Act("key plus");
+    EXPECT_EQ("Not only digits! The value of PIN is too short.", dialog.GetStatus());
+    Act("key 2 3 4");
+    EXPECT_EQ("Not only digits!", dialog.GetStatus());
+    EXPECT_TRUE(dialog.m_controls.ok->IsEnabled());
+    Act("key Home Delete 1");
+    EXPECT_EQ("The entered value can be used.", dialog.GetStatus());
 }
 
 TEST_F(DialogWindow, FailsOnceWhenItWasStoppedBeforeItRan)
