@@ -27,13 +27,13 @@ const char* FindCurrentFault(const pin_dialog_mode& mode, std::string_view value
     return IsWithin(value, limits) ? nullptr : GetCurrentLengthComplaint(mode, IsTooShort(value, limits));
 }
 
-/// A length is wrong only once both entries have it: until then the second is still being typed.
+/// A value is too short only once both entries are: until then the second is still being typed.
 const char* FindNewFault(const pin_dialog_mode& mode, std::string_view value, std::string_view confirmation,
                          const value_limits& limits)
 {
     if (IsTooShort(value, limits) && IsTooShort(confirmation, limits))
         return GetNewLengthComplaint(mode, true);
-    if (IsTooLong(value, limits) && IsTooLong(confirmation, limits))
+    if (IsTooLong(value, limits) || IsTooLong(confirmation, limits))
         return GetNewLengthComplaint(mode, false);
     return value != confirmation ? GetDifferenceComplaint(mode) : nullptr;
 }

@@ -163,6 +163,8 @@ protected:
 
     /// The value behind a field; zeros follow it.
     value_room getValue(EPinEntry entry);
+    /// To its parameter, which has no room for one that is too long.
+    void storeNewValue();
     /// Lets only usable values pass OK, and tells what is wrong with others.
     void validateEntry(bool isNewEdited);
     /// The default button is OK while it is enabled, otherwise Cancel.
@@ -190,7 +192,7 @@ protected:
     pin_dialog_mode m_mode;         // Exec sets it.
     uint64_t m_timeout = 0;         // milliseconds; 0: none
     pin_dialog_controls m_controls; // owned by the window
-    CSecureBytes m_confirmation;    // as long as UI_PIN_PP_VALUE_NEW, where the other copy is
+    CSecureBytes m_newValues[2];    // as typed; a value that is too long has room, too
     wxString m_pendingStatus;       // a message of the PIN pad that the next key takes away
     int m_cacheSeconds = 0;         // A cached PIN stays valid for so long.
     bool m_areDetailsShown = false;

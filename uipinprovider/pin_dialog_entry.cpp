@@ -33,13 +33,24 @@ void CUIPinProviderWx::bindControls()
 
 CUIPinProviderWx::value_room CUIPinProviderWx::getValue(EPinEntry entry)
 {
-    if (entry == PIN_ENTRY_CONFIRMATION)
-        return {m_confirmation.data(), m_confirmation.size()};
+    if (entry != PIN_ENTRY_CURRENT) {
+        CSecureBytes& value = m_newValues[entry - PIN_ENTRY_NEW];
+        return {value.data(), value.size()};
+    }
     uint64_t size;
-    const uint64_t id = entry == PIN_ENTRY_NEW ? UI_PIN_PP_VALUE_NEW : UI_PIN_PP_VALUE_CURRENT;
-    const uint8_t* value = m_manager.load()->GetParamBinary(id, &size);
+    const uint8_t* value = m_manager.load()->GetParamBinary(UI_PIN_PP_VALUE_CURRENT, &size);
     // Changed in place: no copy is left behind, and none has to be stored at every key.
     return {const_cast<uint8_t*>(value), size};
+}
+
+void CUIPinProviderWx::storeNewValue()
+{
+    uint64_t room;
+    CUIPinManagerCore& manager = *m_manager;
+    manager.GetParamBinary(UI_PIN_PP_VALUE_NEW, &room);
+    const CSecureBytes& value = m_newValues[0];
+    if (GetValueLength(value.data(), value.size()) <= room)
+        manager.SetParam(UI_PIN_PP_VALUE_NEW, value.data(), std::min(room, value.size()));
 }
 
 void CUIPinProviderWx::OnFieldText(EPinEntry entry)
@@ -69,6 +80,9 @@ void CUIPinProviderWx::validateEntry(bool isNewEdited)
     entered_values entered;
     entered.currentLimits = getLimits(UI_PIN_PP_VALUE_CURRENT_MIN_SIZE, UI_PIN_PP_VALUE_CURRENT_MAX_SIZE);
     entered.newLimits = getLimits(UI_PIN_PP_VALUE_NEW_MIN_SIZE, UI_PIN_PP_VALUE_NEW_MAX_SIZE);
+    uint64_t newRoom;
+    manager.GetParamBinary(UI_PIN_PP_VALUE_NEW, &newRoom);
+    entered.newLimits.max = std::min(entered.newLimits.max, newRoom);
     for (const EPinEntry entry : {PIN_ENTRY_CURRENT, PIN_ENTRY_NEW, PIN_ENTRY_CONFIRMATION}) {
         const value_room value = getValue(entry);
         if (m_controls.entries[entry].field != nullptr)

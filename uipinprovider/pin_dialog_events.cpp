@@ -76,6 +76,8 @@ bool CUIPinProviderWx::confirmValues()
     CUIPinManagerCore& manager = *m_manager;
     uint64_t currentRoom = 0;
     uint64_t newRoom = 0;
+    if (hasNew)
+        storeNewValue();
     bool accepted = !hasNew || trimParamValue(UI_PIN_PP_VALUE_NEW, &newRoom);
     if (accepted && hasCurrent) {
         const bool isCached = (getOperationWord() & UI_PIN_PP_FLAG_CACHE_VALID) != 0;

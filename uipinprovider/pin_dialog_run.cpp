@@ -21,6 +21,7 @@
 namespace {
 
 constexpr const char* kSharedCatalogs = "/usr/share/locale";
+constexpr size_t kNewValueRoom = 256; // more than anybody types
 
 /// Null when the system's language is none that the toolkit knows.
 const char* ChooseCatalog(const char* requested)
@@ -136,6 +137,8 @@ uint64_t CUIPinProviderWx::runWindow(int* result)
     restartEntryTimer();
     LogPrint(LOG_INFO, "Call 'ShowModal'.\n");
     *result = ShowModal();
+    if (*result != UI_PIN_PP_RESULT_OK && m_controls.entries[PIN_ENTRY_NEW].field != nullptr)
+        storeNewValue();
     return 0;
 }
 
@@ -147,11 +150,9 @@ void CUIPinProviderWx::createWindow()
     for (const auto& entry : m_controls.entries)
         if (entry.field != nullptr)
             entry.field->Bind(wxEVT_KEY_UP, &CUIPinProviderWx::OnKeyUp, this);
-    if (m_controls.entries[PIN_ENTRY_CONFIRMATION].field != nullptr) {
-        uint64_t room;
-        m_manager.load()->GetParamBinary(UI_PIN_PP_VALUE_NEW, &room);
-        m_confirmation.assign(room, 0);
-    }
+    if (m_controls.entries[PIN_ENTRY_NEW].field != nullptr)
+        for (CSecureBytes& value : m_newValues)
+            value.assign(kNewValueRoom, 0);
     if (wxSizer* sizer = GetSizer())
         sizer->SetSizeHints(this); // fits the window too
     if (!HasWindowManager())
@@ -167,7 +168,8 @@ bool CUIPinProviderWx::Close(bool force)
     endRun(UI_PIN_PP_RESULT_CANCEL);
     for (wxTimer* timer : {&m_entryTimer, &m_padTimer, &m_cacheTimer, &m_countdownTimer})
         timer->Stop();
-    CSecureBytes().swap(m_confirmation);
+    for (CSecureBytes& value : m_newValues)
+        CSecureBytes().swap(value);
     LogLeave("CUIPinProviderWx::Close( %s )\n", "TRUE");
     return true;
 }

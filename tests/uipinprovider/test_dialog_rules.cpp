@@ -88,6 +88,7 @@ TEST(EntryValidation, LetsOnlyUsableValuesPassAndNamesTheFault)
         {UI_PIN_PP_OP_CHANGE | kPin, "1234", "5678", "", true, "The new values of PIN are different!"},
         {UI_PIN_PP_OP_CHANGE | kPuk, "1234", "5678", "5679", true, "The new values of PUK are different!"},
         {UI_PIN_PP_OP_CHANGE | kPin, "1234", "5678", "5678", true, nullptr},
+        {UI_PIN_PP_OP_CHANGE | kPin, "1234", "123456789", "", true, "The new value of PIN is too long."},
         {UI_PIN_PP_OP_INITIALIZE | kPin, nullptr, "123456789", "123456789", true, "The new value of PIN is too long."},
         {UI_PIN_PP_OP_INITIALIZE | kPin, nullptr, "5678", "5678", true, nullptr},
     };

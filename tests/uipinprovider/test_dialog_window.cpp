@@ -308,6 +308,22 @@ TEST_F(DialogWindow, EditsTheValueWhereTheCursorIs)
     EXPECT_EQ("563", manager.GetCurrent());
 }
 
+TEST_F(DialogWindow, CutsNoNewPinThatIsTooLong)
+{
+    CTestManager manager(UI_PIN_PP_OP_CHANGE | kPin);
+    CTestDialog dialog(manager);
+    dialog.Appear();
+    Act("type 1234");
+    Act("key Tab 1 2 3 4 5 6 7 8 9 0");
+    EXPECT_EQ("The new value of PIN is too long.", dialog.GetStatus());
+    Act("key Tab 1 2 3 4 5 6 7 8 9 0");
+    EXPECT_EQ("The new value of PIN is too long.", dialog.GetStatus());
+    EXPECT_FALSE(dialog.m_controls.ok->IsEnabled());
+    Act("key BackSpace BackSpace shift+Tab End BackSpace BackSpace");
+    EXPECT_EQ("The entered value can be used.", dialog.GetStatus());
+    EXPECT_TRUE(dialog.m_controls.ok->IsEnabled());
+}
+
 TEST_F(DialogWindow, RefusesAPastedLineFeed)
 {
     CTestManager manager(UI_PIN_PP_OP_VERIFY | kPin);

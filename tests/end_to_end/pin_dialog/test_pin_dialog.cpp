@@ -108,8 +108,8 @@ TEST_F(PinDialog, GivesWhatWasTypedInUtf8)
     EXPECT_EQ(UI_PIN_PP_RESULT_OK, Run([&](const std::string&) {
                   AddKeys({"zcaron", "eacute", "odiaeresis"});
                   display.Type({"geheim", "Tab"});
-                  // The last character of the first entry finds no room, the confirmation is right at the second try.
-                  ReadCommand("xdotool key zcaron l u eacute 1 eacute Tab zcaron l u odiaeresis 1 "
+                  // The first entry becomes one byte too long, the confirmation is right at the second try.
+                  ReadCommand("xdotool key zcaron l u eacute 1 eacute BackSpace Tab zcaron l u odiaeresis 1 "
                               "Left BackSpace eacute Return");
               }));
     EXPECT_EQ("žlué1", GetValue(UI_PIN_PP_VALUE_NEW));
