@@ -10,6 +10,7 @@
 #include <wx/display.h>
 #include <wx/hyperlink.h>
 #include <wx/sizer.h>
+#include <wx/stattext.h>
 #include <wx/textctrl.h>
 
 #include <algorithm>
@@ -19,8 +20,14 @@ void CUIPinProviderWx::bindControls()
     for (const EPinEntry entry : {PIN_ENTRY_CURRENT, PIN_ENTRY_NEW, PIN_ENTRY_CONFIRMATION})
         if (wxTextCtrl* field = m_controls.entries[entry].field)
             field->Bind(wxEVT_TEXT, [this, entry](wxCommandEvent&) { OnFieldText(entry); });
-    if (m_controls.cacheOption != nullptr)
+    if (m_controls.cacheOptionText != nullptr) {
         m_controls.cacheOption->Bind(wxEVT_CHECKBOX, &CUIPinProviderWx::OnCacheOption, this);
+        m_controls.cacheOptionText->Bind(wxEVT_LEFT_UP, [this](wxMouseEvent&) {
+            m_controls.cacheOption->SetValue(!m_controls.cacheOption->GetValue());
+            wxCommandEvent ticked;
+            OnCacheOption(ticked);
+        });
+    }
     if (m_controls.ok != nullptr)
         m_controls.ok->Bind(wxEVT_BUTTON, &CUIPinProviderWx::OnOkClick, this);
     if (m_controls.cancel != nullptr) {

@@ -412,6 +412,19 @@ TEST_F(DialogWindow, LetsTheUserTypeInsteadOfUsingTheCachedPin)
     EXPECT_TRUE(dialog.m_controls.ok->HasFocus());
 }
 
+TEST_F(DialogWindow, TicksTheBoxOfAClickedText)
+{
+    CTestManager manager(UI_PIN_PP_OP_VERIFY | kPin | kSignature | kCacheOffered);
+    CTestDialog dialog(manager);
+    dialog.Appear();
+    const wxPoint text = dialog.m_controls.cacheOptionText->GetScreenPosition() + wxPoint(9, 9);
+    for (const bool isTicked : {true, false}) {
+        Act("mousemove " + std::to_string(text.x) + " " + std::to_string(text.y) + " click 1");
+        EXPECT_EQ(isTicked, dialog.m_controls.cacheOption->GetValue());
+        EXPECT_EQ(isTicked, manager.GetParamLong(UI_CACHE_PIN_PP_ACTIVE) == 1);
+    }
+}
+
 TEST_F(DialogWindow, AsksForThePinWhenTheCachedOneHasExpired)
 {
     CTestManager manager(kCachedPin);
