@@ -3,6 +3,7 @@
 
 #include "common/bytes/secure_bytes.h"
 #include "pinui/ui_pin_provider.h"
+#include "uipinprovider/display_watch.h"
 #include "uipinprovider/pin_dialog_texts.h"
 
 #include <wx/bitmap.h>
@@ -126,6 +127,8 @@ protected:
     /// Asks the card module about the entered values.
     bool confirmValues();
     void restartEntryTimer();
+    /// While the card module is asked, which may take long.
+    void stopEntryTimer();
     /// Ends Exec with an EUIPinResult; the first one counts.
     void endRun(int result);
 
@@ -199,6 +202,7 @@ protected:
     bool m_isEnterHeld = false;
     bool m_isRunGuardTaken = false; // Only the main thread touches it.
 
+    CDisplayWatch m_displayWatch;
     wxTimer m_entryTimer;
     wxTimer m_padTimer;
     wxTimer m_cacheTimer;

@@ -45,8 +45,10 @@ void CUIPinProviderWx::OnInitDialog(wxInitDialogEvent& event)
 
 void CUIPinProviderWx::endRun(int result)
 {
-    if (IsModal())
-        EndModal(result);
+    if (!IsModal())
+        return;
+    m_displayWatch.Expect(0);
+    EndModal(result);
 }
 
 // --- The buttons and the close box. The toolkit's own handlers would end the dialog with results of theirs.
@@ -54,7 +56,7 @@ void CUIPinProviderWx::endRun(int result)
 void CUIPinProviderWx::OnOkClick(wxCommandEvent&)
 {
     LogEnter("CUIPinProviderWx::OnOkClick()\n");
-    m_entryTimer.Stop();
+    stopEntryTimer();
     const bool accepted = confirmValues();
     if (accepted) {
         endRun(UI_PIN_PP_RESULT_OK);
@@ -163,9 +165,17 @@ void CUIPinProviderWx::OnKeyUp(wxKeyEvent& event)
 
 void CUIPinProviderWx::restartEntryTimer()
 {
+    stopEntryTimer();
+    if (m_mode.isPinPad || m_timeout == 0)
+        return;
+    m_entryTimer.StartOnce(static_cast<int>(std::min<uint64_t>(m_timeout, INT_MAX)));
+    m_displayWatch.Expect(m_timeout);
+}
+
+void CUIPinProviderWx::stopEntryTimer()
+{
     m_entryTimer.Stop();
-    if (!m_mode.isPinPad && m_timeout > 0)
-        m_entryTimer.StartOnce(static_cast<int>(std::min<uint64_t>(m_timeout, INT_MAX)));
+    m_displayWatch.ExpectNothing();
 }
 
 void CUIPinProviderWx::OnPinEntryTimeout(wxTimerEvent& event)

@@ -134,9 +134,11 @@ uint64_t CUIPinProviderWx::runWindow(int* result)
                 wxCAPTION | wxSYSTEM_MENU | wxSTAY_ON_TOP | wxTAB_TRAVERSAL | closeBox))
         return kErrorCanNotComplete;
     createWindow();
+    m_displayWatch.Start();
     restartEntryTimer();
     LogPrint(LOG_INFO, "Call 'ShowModal'.\n");
     *result = ShowModal();
+    m_displayWatch.ExpectNothing();
     if (*result != UI_PIN_PP_RESULT_OK && m_controls.entries[PIN_ENTRY_NEW].field != nullptr)
         storeNewValue();
     return 0;

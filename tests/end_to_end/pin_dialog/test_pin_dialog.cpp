@@ -127,6 +127,22 @@ TEST_F(PinDialog, ClosesWhenNobodyTypesAnyMore)
     EXPECT_EQ("", token.TakeQuestions());
 }
 
+TEST_F(PinDialog, ClosesAlsoWhenItsDisplayHasStalled)
+{
+    manager.SetParam(UI_PIN_PP_TIMEOUT, 4000ul);
+    ASSERT_TRUE(manager.Init(&provider));
+    std::thread person([&] {
+        WaitForDialog();
+        display.Type({"1"}); // begins the time anew
+        display.Freeze();
+    });
+    int result = UI_PIN_PP_RESULT_UNKNOWN;
+    EXPECT_FALSE(manager.Show(&result));
+    person.join();
+    EXPECT_NE(std::string::npos, GetLog().find("The display doesn't answer any more."));
+    manager.Final(false);
+}
+
 TEST_F(PinDialog, CanBeCancelled)
 {
     const struct
