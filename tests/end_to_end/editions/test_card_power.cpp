@@ -1,6 +1,5 @@
 /// A card that another program switches off serves every module on, and every other program, too.
-#include "tests/card/eid/eid_card.h"
-#include "tests/card/ias_card.h"
+#include "tests/end_to_end/editions/modules_and_cards.h"
 #include "tests/reader/reader_test.h"
 #include "tests/support/installation.h"
 #include "tests/support/loaded_module.h"
@@ -11,18 +10,8 @@ TEST(CardPower, IsRestoredUnderALoginThatGoesOn)
     const CInstallation installation;
     PcscService service;
     const std::string reader = service.plug();
-    IasCard card{IasProfile()};
-    EidCard olderCard{EidProfile()};
-    const struct
-    {
-        const char* module;
-        SimulatedCard& card;
-    } rows[] = {
-        {"/usr/local/lib/libtalvokcm11.so", card},
-        {"/usr/local/lib/libtalvocm11.so", olderCard},
-        {"/usr/local/lib/libtalvoproxyp11.so", card},
-    };
-    for (const auto& row : rows) {
+    const ModulesAndCards served;
+    for (const auto& row : served.rows) {
         SCOPED_TRACE(row.module);
         CardPlug plug(row.card);
         service.insert(plug);
