@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr uint64_t kLongWait = 1000; // milliseconds
+constexpr uint64_t kLongWait = 2500; // milliseconds; a module alone at a slow card takes more than a second
 
 } // namespace
 

@@ -26,7 +26,7 @@ TEST(BusyCard, StopsNoStartAndIsReportedWhenItIsFree)
         ASSERT_EQ(CKR_OK, module->C_Initialize(nullptr));
         EXPECT_EQ(1, module.GetSlots(CK_FALSE).size());
         EXPECT_EQ(0, module.GetSlots(CK_TRUE).size());
-        EXPECT_LT(std::chrono::steady_clock::now() - start, 12s);
+        EXPECT_LT(std::chrono::steady_clock::now() - start, 15s);
 
         rival.End();
         CK_SLOT_ID slot = 0;
