@@ -32,8 +32,9 @@ public:
     /// What it writes, line by line; empty when it has ended.
     std::string ReadLine()
     {
-        char line[500] = "";
-        fgets(line, sizeof line, m_output);
+        char line[500];
+        if (fgets(line, sizeof line, m_output) == nullptr)
+            return "";
         line[strcspn(line, "\n")] = 0;
         return line;
     }
