@@ -188,6 +188,9 @@ protected:
     void updateCache();
     void OnCacheOption(wxCommandEvent& event);
     void showCacheRow(bool isCacheUsed);
+    bool isCachedPinUsed() const;
+    /// It is no longer valid: the user has to type one.
+    void dropCachedPin();
     void showCacheTime(int seconds);
 
     // --- State

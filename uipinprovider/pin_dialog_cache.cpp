@@ -81,6 +81,24 @@ void CUIPinProviderWx::OnCacheOption(wxCommandEvent& event)
         focusEntry();
 }
 
+bool CUIPinProviderWx::isCachedPinUsed() const
+{
+    return hasCacheFlag(UI_PIN_PP_FLAG_CACHE_VALID) && m_controls.cacheOption != nullptr &&
+           m_controls.cacheOption->GetValue();
+}
+
+void CUIPinProviderWx::dropCachedPin()
+{
+    for (wxTimer* timer : {&m_cacheTimer, &m_countdownTimer})
+        timer->Stop();
+    if (m_controls.cacheOption != nullptr)
+        m_controls.cacheOption->SetValue(false);
+    wxCommandEvent unticked;
+    OnCacheOption(unticked);
+    CUIPinManagerCore& manager = *m_manager;
+    manager.SetParam(UI_PIN_PP_OPERATION, manager.GetParamLong(UI_PIN_PP_OPERATION) & ~UI_PIN_PP_FLAG_CACHE_VALID);
+}
+
 void CUIPinProviderWx::showCacheTime(int seconds)
 {
     if (m_controls.cacheLine == nullptr)

@@ -97,8 +97,7 @@ void CUIPinProviderWx::validateEntry(bool isNewEdited)
                 std::string_view(reinterpret_cast<const char*>(value.data), GetValueLength(value.data, value.size));
     }
 
-    const bool isCacheUsed = hasCacheFlag(UI_PIN_PP_FLAG_CACHE_VALID) && m_controls.cacheOption != nullptr &&
-                             m_controls.cacheOption->GetValue();
+    const bool isCacheUsed = isCachedPinUsed();
     const entry_verdict verdict = CheckEntry(m_mode, entered, isNewEdited);
     const bool isUsable = verdict.isUsable || isCacheUsed;
     enableOk(isUsable, isUsable ? wxColour(0, 180, 160) : wxColour(195, 195, 195));

@@ -63,6 +63,8 @@ void CUIPinProviderWx::OnOkClick(wxCommandEvent&)
     } else {
         clearFields();
         wipeValues();
+        if (isCachedPinUsed())
+            dropCachedPin(); // so that another can be typed
         enableOk(false, wxColour(209, 237, 235));
         focusEntry();
         restartEntryTimer();
@@ -181,7 +183,6 @@ void CUIPinProviderWx::stopEntryTimer()
 void CUIPinProviderWx::OnPinEntryTimeout(wxTimerEvent& event)
 {
     LogEnter("CUIPinProviderWx::OnPinEntryTimeout()\n");
-    CUIPinManagerCore& manager = *m_manager;
     switch (event.GetId()) {
     case TIMER_ENTRY:
         endRun(UI_PIN_PP_RESULT_TIMEOUT);
@@ -189,15 +190,9 @@ void CUIPinProviderWx::OnPinEntryTimeout(wxTimerEvent& event)
     case TIMER_PIN_PAD:
         updateStatus(false);
         break;
-    case TIMER_CACHE: {
-        m_countdownTimer.Stop();
-        if (m_controls.cacheOption != nullptr)
-            m_controls.cacheOption->SetValue(false);
-        wxCommandEvent unticked;
-        OnCacheOption(unticked);
-        manager.SetParam(UI_PIN_PP_OPERATION, manager.GetParamLong(UI_PIN_PP_OPERATION) & ~UI_PIN_PP_FLAG_CACHE_VALID);
+    case TIMER_CACHE:
+        dropCachedPin();
         break;
-    }
     case TIMER_COUNTDOWN:
         showCacheTime(--m_cacheSeconds);
         m_countdownTimer.StartOnce(kSecond);

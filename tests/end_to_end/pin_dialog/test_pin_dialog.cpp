@@ -180,6 +180,12 @@ TEST_F(PinDialog, OffersARememberedPinUntilItsTimeIsUp)
                   display.Type({"geheim", "Return"});
               }));
     EXPECT_EQ("user geheim;", token.TakeQuestions());
+
+    manager.RemoveParam(UI_CACHE_PIN_PP_REST_TIME);
+    EXPECT_EQ(UI_PIN_PP_RESULT_OK, Run([&](const std::string&) { // it was changed elsewhere
+                  display.Type({"Return", "geheim", "Return"});
+              }));
+    EXPECT_EQ("user ;user geheim;", token.TakeQuestions());
 }
 
 TEST_F(PinDialog, SpeaksTheLanguageThatTheModuleAsksFor)
