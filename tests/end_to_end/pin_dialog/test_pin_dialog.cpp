@@ -203,8 +203,11 @@ TEST_F(PinDialog, TellsAScreenReaderItsFieldsARefusalAndTheDesktopsMenu)
     CTestService bus("dbus-daemon --session --nofork --print-address");
     setenv("DBUS_SESSION_BUS_ADDRESS", bus.ReadLine().c_str(), 1);
     unsetenv("NO_AT_BRIDGE");
-    setenv("LC_ALL", "C.UTF-8", 1);
-    setenv("LANGUAGE", "cs", 1); // the desktop's; the dialog has its own
+    // A Czech desktop, also where only the locale C is installed; the dialog speaks English.
+    std::filesystem::create_directory_symlink("/usr/lib/locale/C.utf8", "cs_CZ.utf8");
+    setenv("LOCPATH", std::filesystem::current_path().c_str(), 1);
+    setenv("LC_ALL", "cs_CZ.UTF-8", 1);
+    manager.SetParam(UI_PIN_PP_LANGUAGE, "EN");
     SetOperation(UI_PIN_PP_OP_CHANGE);
     EXPECT_EQ(UI_PIN_PP_RESULT_CANCEL, Run([&](const std::string&) {
                   CTestService reader("/usr/bin/python3 " SCREEN_READER);
@@ -225,7 +228,8 @@ TEST_F(PinDialog, TellsAScreenReaderItsFieldsARefusalAndTheDesktopsMenu)
                   }
                   token.isPresent = false; // closes the dialog
               }));
-    unsetenv("LANGUAGE");
+    unsetenv("LOCPATH");
+    unsetenv("LC_ALL");
 }
 
 TEST_F(PinDialog, EndsWithTheEntryOnAPinPad)
