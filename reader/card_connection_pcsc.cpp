@@ -91,24 +91,26 @@ struct CCardConnectionPCSC::Exchange
 };
 
 template <typename Function, typename... Args>
-long CCardConnectionPCSC::MakeCall(const std::shared_ptr<Exchange>& exchange, Function function, Args... args) const
+long CCardConnectionPCSC::MakeCall(const std::shared_ptr<Exchange>& exchange, Function function, Args... args)
 {
     const long result = m_caller->Make([exchange, function, args...] { return CallPcsc(function, args...); });
-    if (IsConnectionUnknown(result))
+    if (IsConnectionUnknown(result)) {
+        m_status = CARD_STATUS_ABSENT; // for the monitor, which may look while this thread is still busy here
         ++g_lossCount;
+    }
     return result;
 }
 
 /// Most calls wait for other programs, or for a long command of theirs. These don't: SCardStatus in a transaction of
 /// ours, and outside it the end of one that never began.
-bool CCardConnectionPCSC::IsKnown() const
+bool CCardConnectionPCSC::IsKnown()
 {
     return !IsConnectionUnknown(IsInTransaction() ? MakeCall(nullptr, SCardStatus, m_handle, nullptr, nullptr, nullptr,
                                                              nullptr, nullptr, nullptr)
                                                   : MakeCall(nullptr, SCardEndTransaction, m_handle, SCARD_LEAVE_CARD));
 }
 
-unsigned long CCardConnectionPCSC::AskCardStatus() const
+unsigned long CCardConnectionPCSC::AskCardStatus()
 {
     if (!IsUsable())
         return CARD_STATUS_UNKNOWN;

@@ -71,7 +71,7 @@ private:
     /// The memory that a call reads and writes. The call may outlive its caller, when the service hangs.
     struct Exchange;
     template <typename Function, typename... Args>
-    long MakeCall(const std::shared_ptr<Exchange>& exchange, Function function, Args... args) const;
+    long MakeCall(const std::shared_ptr<Exchange>& exchange, Function function, Args... args);
 
     /// Makes the call, and again after a reconnect when the card has been reset.
     template <typename Call>
@@ -83,8 +83,8 @@ private:
     /// one.
     long ConnectAnew(unsigned long& protocol);
     /// Whether the service still knows the connection.
-    bool IsKnown() const;
-    unsigned long AskCardStatus() const;
+    bool IsKnown();
+    unsigned long AskCardStatus();
     /// False also in a forked child, which must not write into its parent's conversation with the service.
     bool IsUsable() const;
     bool IsInTransaction() const { return GetEpoch() != 0; }

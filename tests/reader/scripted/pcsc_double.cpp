@@ -59,8 +59,9 @@ bool update(SCARD_READERSTATE& state)
                                     [&](const PcscDouble::Reader& reader) { return reader.name == state.szReader; });
     state.dwEventState = found != g_pcsc.readers.end() ? found->state : 0;
     state.cbAtr = state.dwEventState & SCARD_STATE_PRESENT ? 2 : 0;
-    // The real library, too, doesn't compare the counter with 0.
-    const DWORD ignored = state.dwCurrentState >> 16 == 0 ? 0xFFFF0000 : 0;
+    // The real library, too, doesn't compare the counter with 0, and tells only of a card that is used no more.
+    const DWORD counter = state.dwCurrentState >> 16 == 0 ? 0xFFFF0000 : 0;
+    const DWORD ignored = counter | (state.dwEventState & SCARD_STATE_INUSE);
     if (found == g_pcsc.readers.end() || ((state.dwEventState ^ state.dwCurrentState) & ~ignored) == 0)
         return false;
     state.dwEventState |= SCARD_STATE_CHANGED;

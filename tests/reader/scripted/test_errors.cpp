@@ -71,6 +71,9 @@ TEST_F(ScriptedService, ReportsACardOnlyWhenItCanBeUsed)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.what);
         g_pcsc.setReaders({{"A", row.state}});
+        g_pcsc.takeCalls("SCardGetStatusChange");
+        while (g_pcsc.takeCalls("SCardGetStatusChange") == 0) // until the monitor has seen it
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
         EXPECT_EQ(row.events, m_events.Take(row.events.size()));
     }
 }
@@ -102,7 +105,8 @@ TEST_F(ScriptedService, ReportsACardAnewWhoseConnectionTheServiceNoLongerKnows)
         g_pcsc.answer("SCardEndTransaction", {result}); // when the monitor asks
         begin(former.get(), result);
         EXPECT_THAT(handler.Take(2), ElementsAre("removed A", "inserted A"));
-        begin(former.get(), result); // says nothing of the new connection
+        g_pcsc.answer("SCardEndTransaction", {}); // The monitor need not have asked.
+        begin(former.get(), result);              // says nothing of the new connection
     }
     begin(handler.connection.get(), SCARD_E_SHARING_VIOLATION);
     begin(handler.connection.get(), SCARD_W_REMOVED_CARD);
