@@ -53,8 +53,12 @@ std::string plistArray(const char* key, const std::vector<std::string>& values)
 
 } // namespace
 
-/// All contexts of the PC/SC library write to one table of readers, without a lock.
-extern "C" const char* __tsan_default_suppressions() { return "race:libpcsclite.so.1\n"; }
+/// All contexts of the PC/SC library write to one table of readers, without a lock. And a thread that still waits for a
+/// card when the program ends is left behind.
+extern "C" const char* __tsan_default_suppressions()
+{
+    return "race:libpcsclite.so.1\nthread:CChannelPCSC::ConnectCard\n";
+}
 
 PcscService::PcscService(const std::vector<std::string>& readers)
     : m_readers(readers), m_folder(fs::temp_directory_path() / ("pcsc-" + std::to_string(getpid())))
