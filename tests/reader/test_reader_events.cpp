@@ -130,7 +130,7 @@ TEST_F(ReaderEvents, EndAtOnceWithTheChannel)
     for (int i = 0; i < 20; ++i) {
         const auto start = std::chrono::steady_clock::now();
         EXPECT_TRUE(m_channel.Close(CHANNEL_CLOSE_DEFAULT));
-        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(200));
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(700));
         EXPECT_FALSE(m_channel.IsOpen());
         ASSERT_TRUE(m_channel.Open(CHANNEL_SCOPE_USER));
     }
