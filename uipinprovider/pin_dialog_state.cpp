@@ -27,10 +27,12 @@ void SetText(wxControl* control, const wxString& text)
 }
 
 /// Widens a control for a text that it has to hold: letters may be larger than the layout expects.
-void MakeRoom(wxControl* control, const wxControl* text)
+void MakeRoom(wxControl* control, const wxControl* text, int spareLetters = 0)
 {
-    if (control != nullptr && text != nullptr)
-        control->SetMinSize(wxSize(std::max(control->GetMinWidth(), text->GetTextExtent(text->GetLabel()).x), -1));
+    if (control == nullptr || text == nullptr)
+        return;
+    const int width = text->GetTextExtent(text->GetLabel()).x + spareLetters * text->GetCharWidth();
+    control->SetMinSize(wxSize(std::max(control->GetMinWidth(), width), -1));
 }
 
 /// A name that others have given; there may be room for its start only.
@@ -110,7 +112,7 @@ void CUIPinProviderWx::updateDetails(const wxString& operationName)
     wxControl* const captions[] = {m_controls.cardNumberCaption, m_controls.readerCaption};
     for (wxControl* caption : captions)
         for (const wxControl* text : captions)
-            MakeRoom(caption, text); // Both get the same room.
+            MakeRoom(caption, text, 1); // Both get the same room. Some themes pad texts.
     SetForeignText(m_controls.cardNumber, ToText(m_manager.load()->GetParamString(UI_PIN_PP_TOKEN_SN)));
     SetForeignText(m_controls.readerName, ToText(m_manager.load()->GetParamString(UI_PIN_PP_SLOT)));
 }

@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstring>
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <fstream>
 #include <string>
@@ -46,6 +47,13 @@ constexpr uint64_t kSignature = UI_PIN_PP_FLAG_SIGNATURE_PIN;
 constexpr uint64_t kCacheOffered = UI_PIN_PP_FLAG_CACHE_OFFERED;
 constexpr uint64_t kCachedPin = UI_PIN_PP_OP_VERIFY | kPin | kSignature | kCacheOffered | UI_PIN_PP_FLAG_CACHE_VALID;
 
+/// Of GTK, whose headers the build doesn't need.
+template <typename Function>
+Function* GetFunction(const char* name)
+{
+    return reinterpret_cast<Function*>(dlsym(RTLD_DEFAULT, name));
+}
+
 /// The toolkit starts once in a process.
 class CToolkit
 {
@@ -60,8 +68,19 @@ private:
         int argc = 0;
         wxEntryStart(argc, static_cast<char**>(nullptr));
         wxImage::AddHandler(new wxPNGHandler);
+        PadTexts();
     }
     ~CToolkit() { wxEntryCleanup(); }
+
+    /// As some themes do.
+    static void PadTexts()
+    {
+        void* style = GetFunction<void*()>("gtk_css_provider_new")();
+        GetFunction<int(void*, const char*, ssize_t, void*)>("gtk_css_provider_load_from_data")(
+            style, "label { padding: 0 2px; }", -1, nullptr);
+        void* screen = GetFunction<void*()>("gdk_screen_get_default")();
+        GetFunction<void(void*, void*, unsigned)>("gtk_style_context_add_provider_for_screen")(screen, style, 600);
+    }
 
     CTestDisplay m_display;
 };
@@ -153,6 +172,15 @@ void ListVisible(wxWindow* window, std::vector<wxWindow*>& list)
             list.push_back(child);
         ListVisible(child, list);
     }
+}
+
+/// On how many lines GTK draws a text: it breaks one that has too little room.
+int CountLines(wxWindow* control)
+{
+    if (wxDynamicCast(control, wxStaticText) == nullptr)
+        return 1;
+    void* layout = GetFunction<void*(void*)>("gtk_label_get_layout")(control->GetHandle());
+    return GetFunction<int(void*)>("pango_layout_get_line_count")(layout);
 }
 
 /// How often this process holds a text in memory that it writes to; a literal doesn't count itself.
@@ -271,6 +299,7 @@ TEST_F(DialogWindow, CutsNothingOffInAnyLanguage)
                 const wxRect place = control->GetScreenRect();
                 const int text = control->GetTextExtent(control->GetLabel()).x;
                 EXPECT_TRUE(text <= place.width || control->HasFlag(wxST_ELLIPSIZE_END)) << control->GetLabel();
+                EXPECT_EQ(1, CountLines(control)) << control->GetLabel();
                 EXPECT_TRUE(dialog.GetScreenRect().Contains(place)) << control->GetLabel();
                 for (wxWindow* other : controls)
                     EXPECT_TRUE(other == control || !place.Intersects(other->GetScreenRect()))
