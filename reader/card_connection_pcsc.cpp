@@ -39,7 +39,7 @@ void CCardLink::SetConnection(CCardConnectionPCSC* connection)
 bool CCardLink::HasCard()
 {
     const std::lock_guard<std::mutex> lock(m_lock);
-    return m_connection != nullptr && m_connection->GetCardStatus() != CARD_STATUS_ABSENT;
+    return m_connection != nullptr && m_connection->LookForCard() != CARD_STATUS_ABSENT;
 }
 
 /// SCardStatus would tell the same, but not before other programs have ended their transactions.
@@ -126,13 +126,18 @@ unsigned long CCardConnectionPCSC::AskCardStatus()
     return there ? CARD_STATUS_PRESENT : CARD_STATUS_ABSENT;
 }
 
-unsigned long CCardConnectionPCSC::GetCardStatus()
+unsigned long CCardConnectionPCSC::LookForCard()
 {
-    LogEnter("CCardConnectionPCSC::GetCardStatus()\n");
     std::unique_lock<std::mutex> lock(m_callLock, std::try_to_lock);
     if (lock.owns_lock())
         m_status = AskCardStatus();
-    const unsigned long status = m_status;
+    return m_status;
+}
+
+unsigned long CCardConnectionPCSC::GetCardStatus()
+{
+    LogEnter("CCardConnectionPCSC::GetCardStatus()\n");
+    const unsigned long status = LookForCard();
     LogLeave("CCardConnectionPCSC::GetCardStatus( %s )\n", kStatusNames[status]);
     return status;
 }

@@ -56,6 +56,8 @@ public:
 
     /// Never waits, neither for a command of ours nor for another program.
     unsigned long GetCardStatus() override;
+    /// The same without a line in the log, whose order the reader monitor would change.
+    unsigned long LookForCard();
     std::string GetReaderModel() override;
 
     long Disconnect(unsigned long disposition);

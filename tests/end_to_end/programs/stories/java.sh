@@ -27,14 +27,16 @@ for kind in "${key_kinds[@]:1}"; do
   check_signature "$kind" letter.sig
 done
 
-step "keytool makes an EC key and its certificate for the card, and brings others from a file"
-make_with_keytool() { keytool -genkeypair -keyalg EC -groupname "$2" -alias "$1" -dname "CN=$1" "${@:3}"; }
-make_with_keytool made secp256r1 "${on_card[@]}"
-make_with_keytool brought secp384r1 -keystore file.p12 -storepass secret
-keytool -importkeystore -srckeystore file.p12 -srcstorepass secret \
-  -destkeystore NONE -deststoretype PKCS11 -deststorepass "$pin" "${provider[@]}"
-for name in made brought; do
-  keytool -exportcert -rfc -alias "$name" "${on_card[@]}" | openssl x509 -noout -pubkey >"$name.pub"
-  use_in_java "$name" SHA256withECDSA letter.txt letter.sig
-  check_signature "$name" letter.sig
-done
+if [ ${#key_kinds[@]} -gt 1 ]; then # the card takes EC keys
+  step "keytool makes an EC key and its certificate for the card, and brings others from a file"
+  make_with_keytool() { keytool -genkeypair -keyalg EC -groupname "$2" -alias "$1" -dname "CN=$1" "${@:3}"; }
+  make_with_keytool made secp256r1 "${on_card[@]}"
+  make_with_keytool brought secp384r1 -keystore file.p12 -storepass secret
+  keytool -importkeystore -srckeystore file.p12 -srcstorepass secret \
+    -destkeystore NONE -deststoretype PKCS11 -deststorepass "$pin" "${provider[@]}"
+  for name in made brought; do
+    keytool -exportcert -rfc -alias "$name" "${on_card[@]}" | openssl x509 -noout -pubkey >"$name.pub"
+    use_in_java "$name" SHA256withECDSA letter.txt letter.sig
+    check_signature "$name" letter.sig
+  done
+fi
