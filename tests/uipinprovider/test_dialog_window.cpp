@@ -177,7 +177,7 @@ void ListVisible(wxWindow* window, std::vector<wxWindow*>& list)
 /// On how many lines GTK draws a text: it breaks one that has too little room.
 int CountLines(wxWindow* control)
 {
-    if (wxDynamicCast(control, wxStaticText) == nullptr)
+    if (dynamic_cast<wxStaticText*>(control) == nullptr)
         return 1;
     void* layout = GetFunction<void*(void*)>("gtk_label_get_layout")(control->GetHandle());
     return GetFunction<int(void*)>("pango_layout_get_line_count")(layout);
