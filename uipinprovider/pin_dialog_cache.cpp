@@ -50,6 +50,8 @@ void CUIPinProviderWx::updateCache()
         m_cacheTimer.StartOnce(std::min(seconds, INT_MAX / 1000) * 1000);
         m_countdownTimer.StartOnce(1000);
     }
+    wxWindow& line = *m_controls.cacheLine;
+    line.SetMinSize(wxSize(line.GetTextExtent(line.GetLabel()).x + line.GetCharWidth(), -1)); // Some themes pad texts.
     enableOk(true, wxColour(165, 200, 212));
 }
 

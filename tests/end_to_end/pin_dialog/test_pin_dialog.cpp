@@ -210,7 +210,7 @@ TEST_F(PinDialog, TellsAScreenReaderItsFieldsARefusalAndTheDesktopsMenu)
     manager.SetParam(UI_PIN_PP_LANGUAGE, "EN");
     SetOperation(UI_PIN_PP_OP_CHANGE);
     EXPECT_EQ(UI_PIN_PP_RESULT_CANCEL, Run([&](const std::string&) {
-                  CTestService reader("/usr/bin/python3 " SCREEN_READER);
+                  CTestService reader("/usr/bin/python3 '" SCREEN_READER "'");
                   const auto waitFor = [&](const std::string& start) {
                       std::string line;
                       do
