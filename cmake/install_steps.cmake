@@ -55,9 +55,8 @@ function(talvo_put_signed new file signature)
   file(REMOVE "${file}.sig")
 endfunction()
 
-# Installs a built file under the name; the type is FILE or PROGRAM. A program that loads the file while it is being
-# written would crash. So it is written beside its place, and a rename puts it there. The word
-# SIGNED may follow the name.
+# Installs a built file under the name; the type is FILE or PROGRAM. A program that loads the file while it is being written
+# would crash. So it is written beside its place, and a rename puts it there. SIGNED after the name also has it signed.
 function(talvo_put_binary type built name)
   set(file "${talvo_modules}/${name}")
   set(new "$ENV{DESTDIR}${file}.new")

@@ -31,6 +31,15 @@ protected:
         EXPECT_THAT(m_events.Take(3), ElementsAre("found A", "connected A", "inserted A"));
     }
 
+    /// The handler makes a connection to the card when that is reported.
+    static void ConnectToCard(CConnectingHandler& handler, CChannelPCSC& channel)
+    {
+        handler.RegisterChannel(&channel, false);
+        g_pcsc.setReaders({{"A", kCard}});
+        ASSERT_TRUE(channel.Open(CHANNEL_SCOPE_USER));
+        handler.Forget();
+    }
+
     std::unique_ptr<CCardConnection> Connect()
     {
         return m_channel.Connect("A", CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T0 | CHANNEL_PROTOCOL_T1);
@@ -91,10 +100,7 @@ TEST_F(ScriptedService, ReportsACardAnewWhoseConnectionTheServiceNoLongerKnows)
 {
     CConnectingHandler handler;
     CChannelPCSC channel;
-    handler.RegisterChannel(&channel, false);
-    g_pcsc.setReaders({{"A", kCard}});
-    ASSERT_TRUE(channel.Open(CHANNEL_SCOPE_USER));
-    handler.Forget();
+    ConnectToCard(handler, channel);
     const auto begin = [&](CCardConnection* connection, long result) {
         g_pcsc.answer("SCardBeginTransaction", {result});
         EXPECT_FALSE(channel.BeginExclusive(connection));
@@ -118,10 +124,7 @@ TEST_F(ScriptedService, ReportsAfterAStandstillOnlyACardThatHasLostItsConnection
 {
     CConnectingHandler handler;
     CChannelPCSC channel;
-    handler.RegisterChannel(&channel, false);
-    g_pcsc.setReaders({{"A", kCard}});
-    ASSERT_TRUE(channel.Open(CHANNEL_SCOPE_USER));
-    handler.Forget();
+    ConnectToCard(handler, channel);
     for (const bool isLost : {false, true}) {
         SCOPED_TRACE(isLost);
         if (isLost)
