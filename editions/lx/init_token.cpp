@@ -137,7 +137,7 @@ void InitialiseWithKey(CTokenInitialisation& operation, bool hasDefaultPins, boo
             ResetAdminPin(operation.wrapper, operation.adminPin);
         ResetUserPin(operation.wrapper);
     } else if (!operation.adminPin.empty()) {
-        SetPinWithAdminKey(operation.wrapper, ROLE_ADMIN, operation.adminPin, CKR_DEVICE_ERROR);
+        SetPinWithAdminKey(operation.wrapper, ROLE_ADMIN, operation.adminPin);
         if (hasDefaultPins)
             NoteDefaultPin(operation.wrapper, ROLE_ADMIN, false);
     }

@@ -25,7 +25,7 @@ void writeFirstPin(CPinInitialisation& operation)
         return LeaveDefaultPin(wrapper, role);
     }
     if (wrapper.MS3DesStatus()) {
-        SetPinWithAdminKey(wrapper, role, operation.newPin, CKR_PIN_LOCKED);
+        SetPinWithAdminKey(wrapper, role, operation.newPin);
     } else {
         const CSecureBytes officersPin = operation.GetUnblockingPin();
         Require(role != ROLE_USER || !officersPin.empty(), CKR_GENERAL_ERROR, "PUK decryption failed!\n");
@@ -38,7 +38,7 @@ void unblockPin(CPinInitialisation& operation)
 {
     if (!operation.wrapper.MS3DesStatus())
         return operation.Unblock(operation.GetUnblockingPin());
-    SetPinWithAdminKey(operation.wrapper, operation.role, operation.newPin, CKR_PIN_LOCKED);
+    SetPinWithAdminKey(operation.wrapper, operation.role, operation.newPin);
     operation.card.TellOfChangedPin();
 }
 

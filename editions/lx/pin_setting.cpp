@@ -3,6 +3,7 @@
 #include "md/card_wrapper.h"
 #include "token/require.h"
 #include "token/session_rules.h"
+#include "token_ias/admin/pin_steps.h"
 #include "token_ias/card/pin_refusals.h"
 
 #include <iterator>
@@ -53,12 +54,12 @@ void LeaveDefaultPinOnPinPad(CMDWrapper& wrapper, unsigned long role, const std:
     LeaveDefaultPin(wrapper, role);
 }
 
-void SetPinWithAdminKey(CMDWrapper& wrapper, unsigned long role, const CSecureBytes& pin, CK_RV otherFailure)
+void SetPinWithAdminKey(CMDWrapper& wrapper, unsigned long role, const CSecureBytes& pin)
 {
     if (wrapper.MS3DesUnblockRolePin(role, pin.data(), pin.size()))
         return;
-    Require(wrapper.GetLastError() != CKR_FUNCTION_CANCELED, CKR_FUNCTION_CANCELED);
-    throw CP11Exception(wrapper.GetLastError() == kScardInvalidChv ? CKR_PIN_LEN_RANGE : otherFailure);
+    const unsigned long error = wrapper.GetLastError();
+    throw CP11Exception(error == kNtePerm ? CKR_PIN_LOCKED : GetPinChangeFailure(error, kTriesNotReported, 0));
 }
 
 bool IsSettableWithAdminKey(CMDWrapper& wrapper, unsigned long role)

@@ -110,7 +110,7 @@ void CPinInitialisation::Unblock(const CSecureBytes& unblockingPin)
 {
     Require(!unblockingPin.empty(), CKR_USER_NOT_LOGGED_IN);
     const std::optional<pin_state> before = FindPinState(wrapper, GetUnblockingRole(wrapper, role));
-    uint8_t triesLeft = 0;
+    uint8_t triesLeft = kTriesNotReported;
     const bool isDone = wrapper.UnblockRolePin(role, unblockingPin.data(), unblockingPin.size(), newPin.data(),
                                                newPin.size(), &triesLeft);
     const unsigned long error = wrapper.GetLastError();

@@ -46,7 +46,9 @@ CK_RV GetPinChangeFailure(unsigned long error, uint8_t triesLeft, uint8_t triesB
         return CKR_FUNCTION_CANCELED;
     if (error == kScardInvalidChv)
         return CKR_PIN_LEN_RANGE;
-    if (triesLeft == 0)
+    if (error == kNteBadData) // the card's own rules forbid the new value
+        return CKR_PIN_INVALID;
+    if (error == kScardChvBlocked || triesLeft == 0)
         return CKR_PIN_LOCKED;
     return triesLeft < triesBefore ? CKR_PIN_INCORRECT : CKR_DEVICE_ERROR;
 }
@@ -54,7 +56,7 @@ CK_RV GetPinChangeFailure(unsigned long error, uint8_t triesLeft, uint8_t triesB
 void ChangePin(CMDWrapper& wrapper, unsigned long role, const CSecureBytes& oldPin, const CSecureBytes& newPin,
                uint8_t triesBefore)
 {
-    uint8_t triesLeft = 0;
+    uint8_t triesLeft = kTriesNotReported;
     if (!wrapper.ChangeRolePin(role, oldPin.data(), oldPin.size(), newPin.data(), newPin.size(), &triesLeft))
         throw CP11Exception(GetPinChangeFailure(wrapper.GetLastError(), triesLeft, triesBefore));
 }

@@ -25,8 +25,11 @@ void ClearSelectedRoles(CP11CardToken& token);
 /// Throws the result of a dialog that has not ended well.
 void RequireDialog(CK_RV result);
 
+/// Presets the tries of a PIN command: the wrapper writes them only when the card tells of them.
+constexpr uint8_t kTriesNotReported = UINT8_MAX;
+
 /// The code for a change or an unblocking that has failed with this error of the wrapper. `triesLeft` is what the
-/// wrapper reported, 0 when it reported nothing; `triesBefore` what the checked PIN had before.
+/// wrapper reported; `triesBefore` what the checked PIN had before.
 [[nodiscard]] CK_RV GetPinChangeFailure(unsigned long error, uint8_t triesLeft, uint8_t triesBefore);
 
 /// Leaves the role verified on the card.

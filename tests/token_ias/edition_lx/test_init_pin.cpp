@@ -48,6 +48,16 @@ TEST(LxInitPin, NeedsNoUnblockingPinWithTheKey)
     }
 }
 
+TEST(LxInitPin, CallsAPinLockedOnlyWhenItIs)
+{
+    TestModule module(withPin(kUser, &IasPinProfile::maxAdjacentChars, 1));
+    const Session session = module.open();
+    ASSERT_EQ(CKR_OK, loginWithResponse(session));
+    EXPECT_EQ(CKR_PIN_INVALID, session.initPin("7777"));
+    module.card().fault(CardFault::Remove, 1, kResetRetryCounter);
+    EXPECT_EQ(CKR_DEVICE_REMOVED, session.initPin(kNewPin));
+}
+
 TEST(LxInitPin, IsNoticedByProgramsThatHoldTheOldPin)
 {
     TestModule module;

@@ -174,18 +174,19 @@ TEST(LxInitToken, ReportsWhatTheCardRefuses)
         uint8_t instruction;
         int count;
         const char* notes;
+        CK_RV code = CKR_DEVICE_ERROR;
     } rows[] = {
         {"", kResetRetryCounter, 1, "0101"},
         {"", kResetRetryCounter, 2, "0100"},
         {"", kUpdateBinary, 1, "0101"},
-        {"initSO", kResetRetryCounter, 1, "0101"},
+        {"initSO", kResetRetryCounter, 1, "0101", CKR_PIN_INVALID},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(&row - rows);
         TestModule module(withDefaultPins());
         openAsAdministrator(module);
         module.card().fault(CardFault::Status, row.count, row.instruction, 0x6A80);
-        EXPECT_EQ(CKR_DEVICE_ERROR, initToken(kNewSoPin, row.label));
+        EXPECT_EQ(row.code, initToken(kNewSoPin, row.label));
         EXPECT_EQ(row.notes, defaultPinNotes(module.card()));
     }
 }

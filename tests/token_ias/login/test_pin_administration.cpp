@@ -216,6 +216,31 @@ TEST(InitPin, AddressesAnEnabledSignaturePinAlsoAfterALogout)
     EXPECT_TRUE(hasValue(module.card(), kSignature, "135790"));
 }
 
+TEST(PinAdministration, CallsAPinLockedOnlyWhenItIs)
+{
+    const struct
+    {
+        const char* what;
+        const char* newPin;
+        std::optional<CardFault> fault;
+        CK_RV code;
+    } rows[] = {
+        {"a PIN that the card's rules forbid", "7777", std::nullopt, CKR_PIN_INVALID},
+        {"the card is pulled", "2468", CardFault::Remove, CKR_DEVICE_REMOVED},
+        {"the card fails", "2468", CardFault::Status, CKR_DEVICE_ERROR},
+    };
+    for (const auto& row : rows)
+        for (const bool isOfficer : {false, true}) {
+            SCOPED_TRACE(testing::Message() << (isOfficer ? "C_InitPIN, " : "C_SetPIN, ") << row.what);
+            TestModule module(withPin(kUser, &IasPinProfile::maxAdjacentChars, 1));
+            const Session session = module.open();
+            ASSERT_EQ(CKR_OK, isOfficer ? session.login(CKU_SO, kSoPin) : CKR_OK);
+            if (row.fault)
+                module.card().fault(*row.fault, 1, isOfficer ? kResetRetryCounter : kChangeReferenceData, 0x6F00);
+            EXPECT_EQ(row.code, isOfficer ? session.initPin(row.newPin) : session.setPin(kUserPin, row.newPin));
+        }
+}
+
 TEST(PinAdministration, ShowsTheTriesThatItsFailuresHaveCost)
 {
     constexpr CK_FLAGS kUserTries = CKF_USER_PIN_COUNT_LOW | CKF_USER_PIN_FINAL_TRY | CKF_USER_PIN_LOCKED;
