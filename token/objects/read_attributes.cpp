@@ -22,6 +22,16 @@ const CP11Object& GetMember(const CP11Container& container, CK_OBJECT_HANDLE han
     throw CP11Exception(CKR_OBJECT_HANDLE_INVALID);
 }
 
+/// The public key of an EC private key on the card tells its point for it, also while it is hidden: OpenSSL's engine
+/// asks the private key, and without its point can't use it, not even to request a certificate.
+const CP11Object& GetHolder(CTokenStore& store, const CP11Object& object, CK_ATTRIBUTE_TYPE type)
+{
+    if (type != CKA_EC_POINT || object.GetULong(CKA_CLASS) != CKO_PRIVATE_KEY || !object.GetBool(CKA_TOKEN))
+        return object;
+    const CP11Object* publicKey = store.FindContainer(object.GetHandle()).GetPublicKey();
+    return publicKey != nullptr ? *publicKey : object;
+}
+
 void AnswerEncoding(const CP11Object& member, CK_ATTRIBUTE& entry)
 {
     const asn_node_ptr encoding = member.Encode();
@@ -43,7 +53,7 @@ CK_RV CP11CardToken::answerAttributes(CP11Session& session, CP11Object* object, 
             if (IsVendorType(*entry))
                 getVendorAttribute(session, object, *entry);
             else
-                object->GetAttributeValue(entry);
+                GetHolder(*m_store, *object, entry->type).GetAttributeValue(entry);
         } catch (const CP11Exception& e) {
             // With CKR_OK the entry has no value, and the call succeeds all the same.
             entry->ulValueLen = CK_UNAVAILABLE_INFORMATION;

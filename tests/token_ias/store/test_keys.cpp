@@ -126,7 +126,9 @@ TEST(StoredKeys, AnEcPrivateKeyAloneIsOnTheCardAtOnce)
             EXPECT_EQ(Names{"private k"}, namesOf(session));
             EXPECT_EQ(CKR_OK, signWith(session, "k", key));
 
-            const Bytes id = session.get(session.findOne(CKO_PRIVATE_KEY, "k"), CKA_ID);
+            const CK_OBJECT_HANDLE privateKey = session.findOne(CKO_PRIVATE_KEY, "k");
+            EXPECT_EQ(valueIn(key.publicKey("k"), CKA_EC_POINT), session.get(privateKey, CKA_EC_POINT));
+            const Bytes id = session.get(privateKey, CKA_ID);
             EXPECT_EQ(id, session.get(session.add(key.publicKey("k")), CKA_ID));
             EXPECT_EQ(id, session.get(session.add(key.certificate("k")), CKA_ID));
             session = expectSameAfterRestart(module, session);

@@ -11,12 +11,14 @@ for kind in "${key_kinds[@]}"; do
 done
 
 for kind in "${key_kinds[@]:1}"; do
-  step "p11tool brings a private key ($kind) alone, and the card signs with it"
+  step "p11tool brings a private key ($kind) alone; the card signs with it, and OpenSSL requests its certificate"
   openssl req -new "${new_file_key[@]}" -keyout brought.key -out brought.csr -subj /CN=brought 2>/dev/null
   openssl pkey -in brought.key -pubout -out brought.pub
   card_tool --login --write --load-privkey=brought.key --label=brought "$token_uri"
   openssl dgst -sha256 -engine pkcs11 -keyform engine -sign "$(key_uri brought)" -out letter.sig letter.txt
   check_signature brought letter.sig
+  openssl req -new -engine pkcs11 -keyform engine -key "$(key_uri brought)" -subj /CN=brought -out brought.csr
+  openssl req -verify -in brought.csr -noout -pubkey | cmp - brought.pub
 done
 
 step "A program that the settings do not name gets in through 'p11-kit remote'"
