@@ -105,7 +105,8 @@ void CKeyWriter::importEcKey(const CP11Object& key, const CP11Object* waiting, C
     CP11Object& privateKey = *container.GetPrivateKey();
     m_filler.fillPublicKey(publicKey);
     m_filler.fillPrivateKey(privateKey);
-    CopyValue(publicKey, privateKey, CKA_ID);
+    if (IsEmpty(privateKey, CKA_ID))
+        CopyValue(publicKey, privateKey, CKA_ID);
     LabelIfUnlabelled(privateKey, GetText(container, CKA_CONTAINER_LABEL));
     LabelIfUnlabelled(publicKey, GetText(privateKey, CKA_LABEL));
 }

@@ -46,6 +46,18 @@ TEST(StoredKeys, ArriveInEveryOrderAndKeepTheirFirstHandles)
         }
 }
 
+TEST(StoredKeys, APrivateKeyKeepsItsIdentifierWhenItsPublicKeyCameWithoutOne)
+{
+    for (const TestKey& key : {TestKey::rsa(1), TestKey::newEc()}) {
+        TestModule module;
+        const Session session = module.openAsUser();
+        session.add(key.publicKey("k"));
+        const CK_OBJECT_HANDLE privateKey = session.add(with(key.privateKey("k"), {{CKA_ID, "chosen"}}));
+        EXPECT_EQ(bytesOf("chosen"), session.get(privateKey, CKA_ID));
+        expectSameAfterRestart(module, session);
+    }
+}
+
 TEST(StoredKeys, HalvesFindTheirOwnPartners)
 {
     const TestKey keys[] = {TestKey::newEc(), TestKey::newEc(), TestKey::newEc("secp384r1")};
