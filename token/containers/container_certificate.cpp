@@ -6,10 +6,11 @@
 #include "token/objects/object_attributes.h"
 #include "token/require.h"
 
-void CContainerList::ensureCertificateIsNull(const CP11Object& certificate, const char* name) const
+void CContainerList::requireRoomForCertificate(const CP11Object& certificate, const char* name) const
 {
     const token_dialect& dialect = m_token.GetDialect();
-    CMethodFrame(dialect, __func__, &certificate, name).FailsWith(dialect.dashFailure).Run([&] {
+    // Tools look for this name in the log.
+    CMethodFrame(dialect, "ensureCertificateIsNull", &certificate, name).FailsWith(dialect.dashFailure).Run([&] {
         const CKeyContainer* container = findContainerForCertificate(certificate, name, nullptr);
         const CP11Object* old = container != nullptr ? container->GetCertificate() : nullptr;
         if (old == nullptr)

@@ -73,9 +73,8 @@ public:
 
     // --- certificates (container_certificate.cpp)
 
-    /// CKR_DEVICE_MEMORY when the card has no room for this certificate in the place of the one that its key has. It is
-    /// named as in the log, and changes nothing.
-    void ensureCertificateIsNull(const CP11Object& certificate, const char* name) const;
+    /// CKR_DEVICE_MEMORY when the card has no room for this certificate in the place of the one that its key has.
+    void requireRoomForCertificate(const CP11Object& certificate, const char* name) const;
     /// Gives the container a completed copy of this certificate, in the place of the one that it has, and returns the
     /// copy with its handle. After a failure the old one is still there, whatever the card has refused. The log tells
     /// at this level when the container becomes the default one.

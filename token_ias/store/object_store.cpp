@@ -102,7 +102,7 @@ void CObjectStore::Store(CP11Object& object, const char* containerName, EStoreRe
 {
     changeCard(true, [&] {
         if (reason == EStoreReason::Create && object.GetULong(CKA_CLASS) == CKO_CERTIFICATE)
-            m_containers.ensureCertificateIsNull(object, containerName);
+            m_containers.requireRoomForCertificate(object, containerName);
         pushTokenObject(object, handle, containerName, reason);
         followMemoryChange();
         updateObjects(true);

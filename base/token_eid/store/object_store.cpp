@@ -105,7 +105,7 @@ void CObjectStore::Store(CP11Object& object, const char* containerName, EStoreRe
 {
     changeCard([&] {
         if (reason == EStoreReason::Create && object.GetULong(CKA_CLASS) == CKO_CERTIFICATE)
-            m_containers.ensureCertificateIsNull(object, containerName);
+            m_containers.requireRoomForCertificate(object, containerName);
         pushObject(object, containerName, reason, handle);
         showChange(true);
     });
