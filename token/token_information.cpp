@@ -1,8 +1,6 @@
 #include "token/token_information.h"
 
 #include "common/edition.h"
-#include "pkcs11/api/log_frame.h"
-#include "pkcs11/slots/token.h"
 #include "token/require.h"
 #include "token/vendor/hw_feature_object.h"
 
@@ -48,14 +46,6 @@ void StoreFirmwareVersion(CP11Token& token, CK_BYTE major, CK_BYTE minor)
 void StoreNumber(CP11Token& token, CK_ATTRIBUTE_TYPE type, CK_ULONG value)
 {
     Require(token.SetULong(type, value), CKR_HOST_MEMORY);
-}
-
-void FollowMemoryChange(CP11Token& token, const std::function<void()>& update)
-{
-    if (GetFailureOf(update) == CKR_OK)
-        return;
-    for (const CK_ATTRIBUTE_TYPE type : {TOKEN_A_FREE_PUBLIC_MEM, TOKEN_A_FREE_PRIVATE_MEM})
-        token.SetULong(type, CK_UNAVAILABLE_INFORMATION);
 }
 
 CHWFeatureObject* FindHwFeature(CP11Token& token)

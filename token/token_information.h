@@ -1,13 +1,13 @@
 /// Helpers with which a token fills what C_GetTokenInfo tells. A value that is refused is CKR_HOST_MEMORY.
 #pragma once
 
-#include "pkcs11/api/cryptoki.h"
+#include "pkcs11/api/log_frame.h"
+#include "pkcs11/slots/token.h"
 
 #include <cstdint>
-#include <functional>
+#include <initializer_list>
 
 class CHWFeatureObject;
-class CP11Token;
 
 /// The flags of CK_TOKEN_INFO that tell of one PIN.
 struct pin_flags
@@ -35,9 +35,16 @@ void StoreSerialNumber(CP11Token& token, const char* label, const char* serialNu
 void StoreFirmwareVersion(CP11Token& token, CK_BYTE major, CK_BYTE minor);
 void StoreNumber(CP11Token& token, CK_ATTRIBUTE_TYPE type, CK_ULONG value);
 
-/// Runs the update of the memory information that follows a change of the card. The change is made, whether the card
-/// can then be asked for its free memory or not; if not, that is unknown until the next change.
-void FollowMemoryChange(CP11Token& token, const std::function<void()>& update);
+/// Updates the memory information after a change of the card. The change is made, whether the card can then be asked
+/// for its free memory or not; if not, that is unknown until the next change.
+template <typename CardAccess>
+void FollowMemoryChange(CP11Token& token, CardAccess& card)
+{
+    if (GetFailureOf([&] { card.updateTokenMemoryInfo(); }) == CKR_OK)
+        return;
+    for (const CK_ATTRIBUTE_TYPE type : {TOKEN_A_FREE_PUBLIC_MEM, TOKEN_A_FREE_PRIVATE_MEM})
+        token.SetULong(type, CK_UNAVAILABLE_INFORMATION);
+}
 
 /// Among the objects that the token shows; null while no session is open.
 CHWFeatureObject* FindHwFeature(CP11Token& token);

@@ -93,18 +93,13 @@ void CObjectStore::changeCard(bool authenticate, const Change& change)
     change();
 }
 
-void CObjectStore::followMemoryChange()
-{
-    FollowMemoryChange(m_token, [&] { m_card.updateTokenMemoryInfo(); });
-}
-
 void CObjectStore::Store(CP11Object& object, const char* containerName, EStoreReason reason, CK_OBJECT_HANDLE* handle)
 {
     changeCard(true, [&] {
         if (reason == EStoreReason::Create && object.GetULong(CKA_CLASS) == CKO_CERTIFICATE)
             m_containers.requireRoomForCertificate(object, containerName);
         pushTokenObject(object, handle, containerName, reason);
-        followMemoryChange();
+        FollowMemoryChange(m_token, m_card);
         updateObjects(true);
     });
 }
@@ -122,7 +117,7 @@ void CObjectStore::Rewrite(CP11Object& object)
             m_containers.requireUnchanged(container);
             m_containers.writeContainerExtData(container);
         }
-        followMemoryChange();
+        FollowMemoryChange(m_token, m_card);
     });
 }
 
@@ -130,7 +125,7 @@ void CObjectStore::Destroy(CP11Object& object)
 {
     changeCard(isPinNeededForDeletion(m_card), [&] {
         destroyTokenObject(object);
-        followMemoryChange();
+        FollowMemoryChange(m_token, m_card);
     });
 }
 
@@ -140,7 +135,7 @@ void CObjectStore::GeneratePair(CP11Object& publicKey, CP11Object& privateKey, b
     changeCard(true, [&] {
         CKeyWriter(m_token, m_card, m_filler, m_containers)
             .genTokenKeyPair(publicKey, privateKey, publicHandle, privateHandle);
-        followMemoryChange();
+        FollowMemoryChange(m_token, m_card);
         updateObjects(showAll);
     });
 }

@@ -56,7 +56,6 @@ private:
     /// Runs a change of the card's objects while the card is held and, if the change needs that, authenticated.
     template <typename Change>
     void changeCard(bool authenticate, const Change& change);
-    void followMemoryChange();
 
     void initHwFeatures();
     void updateHwFeatures(bool all);

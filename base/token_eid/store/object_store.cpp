@@ -96,11 +96,6 @@ void CObjectStore::changeCard(const Change& change)
     change();
 }
 
-void CObjectStore::followMemoryChange()
-{
-    FollowMemoryChange(m_token, [&] { m_card.updateTokenMemoryInfo(); });
-}
-
 void CObjectStore::Store(CP11Object& object, const char* containerName, EStoreReason reason, CK_OBJECT_HANDLE* handle)
 {
     changeCard([&] {
@@ -124,7 +119,7 @@ void CObjectStore::Rewrite(CP11Object& object)
             m_containers.requireUnchanged(container);
             m_containers.writeContainerFile(container);
         }
-        followMemoryChange();
+        FollowMemoryChange(m_token, m_card);
     });
 }
 
@@ -132,7 +127,7 @@ void CObjectStore::Destroy(CP11Object& object)
 {
     changeCard([&] {
         destroyObject(object);
-        followMemoryChange();
+        FollowMemoryChange(m_token, m_card);
     });
 }
 
@@ -148,7 +143,7 @@ void CObjectStore::GeneratePair(CP11Object& publicKey, CP11Object& privateKey, b
 
 void CObjectStore::showChange(bool all)
 {
-    followMemoryChange();
+    FollowMemoryChange(m_token, m_card);
     updateObjects(all);
 }
 

@@ -52,7 +52,6 @@ private:
     /// Runs a change of the card's objects while the card is held and authenticated.
     template <typename Change>
     void changeCard(const Change& change);
-    void followMemoryChange();
     /// Follows a new object.
     void showChange(bool all);
 
