@@ -54,3 +54,13 @@ entry_verdict CheckEntry(const pin_dialog_mode& mode, const entered_values& ente
                 return !value || std::all_of(value->begin(), value->end(), IsDigit);
             })};
 }
+
+std::optional<EPinEntry> FindDueEntry(const entered_values& entered)
+{
+    const auto& [current, fresh, confirmation] = entered.values;
+    if (current && !IsWithin(*current, entered.currentLimits))
+        return PIN_ENTRY_CURRENT;
+    if (fresh && !IsWithin(*fresh, entered.newLimits))
+        return PIN_ENTRY_NEW;
+    return fresh != confirmation ? std::optional(PIN_ENTRY_CONFIRMATION) : std::nullopt;
+}

@@ -29,3 +29,6 @@ struct entry_verdict
 /// What is wrong with the new value comes first while one of its fields is edited; for the other case see
 /// `program_generation`.
 entry_verdict CheckEntry(const pin_dialog_mode& mode, const entered_values& entered, bool isNewEdited);
+
+/// The first value that can't be used yet; none when all can.
+std::optional<EPinEntry> FindDueEntry(const entered_values& entered);

@@ -4,7 +4,7 @@
 #include "common/bytes/secure_bytes.h"
 #include "pinui/ui_pin_provider.h"
 #include "uipinprovider/display_watch.h"
-#include "uipinprovider/pin_dialog_texts.h"
+#include "uipinprovider/entry_validation.h"
 
 #include <wx/bitmap.h>
 #include <wx/dialog.h>
@@ -112,7 +112,6 @@ protected:
     void OnInitDialog(wxInitDialogEvent& event);
     void OnCloseWindow(wxCloseEvent& event);
     void OnKeyDown(wxKeyEvent& event);
-    void OnKeyUp(wxKeyEvent& event);
     void OnPinEntryTimeout(wxTimerEvent& event);
     void OnChannelNotifyEvent(wxThreadEvent& event);
     void OnOkClick(wxCommandEvent& event);
@@ -168,10 +167,13 @@ protected:
     value_room getValue(EPinEntry entry);
     /// To its parameter, which has no room for one that is too long.
     void storeNewValue();
+    entered_values getEnteredValues();
     /// Lets only usable values pass OK, and tells what is wrong with others.
     void validateEntry(bool isNewEdited);
     /// The default button is OK while it is enabled, otherwise Cancel.
     void enableOk(bool enable, const wxColour& background);
+    /// What Enter does: OK, or while that is disabled, the field that keeps it so.
+    void goOn();
     /// Empties the fields on the screen; the values stay.
     void clearFields();
     /// Overwrites all values with zeros; their room stays.
@@ -202,7 +204,6 @@ protected:
     wxString m_pendingStatus;       // a message of the PIN pad that the next key takes away
     int m_cacheSeconds = 0;         // A cached PIN stays valid for so long.
     bool m_areDetailsShown = false;
-    bool m_isEnterHeld = false;
     bool m_isRunGuardTaken = false; // Only the main thread touches it.
 
     CDisplayWatch m_displayWatch;

@@ -2,7 +2,6 @@
 #include "uipinprovider/pin_dialog.h"
 
 #include "pinui/ui_pin_manager_core.h"
-#include "uipinprovider/entry_validation.h"
 #include "uipinprovider/masked_entry.h"
 
 #include <wx/button.h>
@@ -76,7 +75,7 @@ void CUIPinProviderWx::OnFieldText(EPinEntry entry)
     validateEntry(entry != PIN_ENTRY_CURRENT);
 }
 
-void CUIPinProviderWx::validateEntry(bool isNewEdited)
+entered_values CUIPinProviderWx::getEnteredValues()
 {
     const CUIPinManagerCore& manager = *m_manager;
     const auto getLimits = [&](uint64_t minId, uint64_t maxId) {
@@ -96,9 +95,13 @@ void CUIPinProviderWx::validateEntry(bool isNewEdited)
             entered.values[entry] =
                 std::string_view(reinterpret_cast<const char*>(value.data), GetValueLength(value.data, value.size));
     }
+    return entered;
+}
 
+void CUIPinProviderWx::validateEntry(bool isNewEdited)
+{
     const bool isCacheUsed = isCachedPinUsed();
-    const entry_verdict verdict = CheckEntry(m_mode, entered, isNewEdited);
+    const entry_verdict verdict = CheckEntry(m_mode, getEnteredValues(), isNewEdited);
     const bool isUsable = verdict.isUsable || isCacheUsed;
     enableOk(isUsable, isUsable ? wxColour(0, 180, 160) : wxColour(195, 195, 195));
     if (isCacheUsed)
@@ -118,6 +121,15 @@ void CUIPinProviderWx::enableOk(bool enable, const wxColour& background)
     m_controls.ok->Enable(enable);
     m_controls.ok->SetBackgroundColour(background);
     (enable ? m_controls.ok : m_controls.cancel)->SetDefault();
+}
+
+void CUIPinProviderWx::goOn()
+{
+    if (m_controls.ok == nullptr || EmulateButtonClickIfPresent(m_controls.ok->GetId()))
+        return;
+    const std::optional<EPinEntry> due = FindDueEntry(getEnteredValues());
+    if (due && !m_controls.entries[*due].field->HasFocus()) // which would select what is in it
+        m_controls.entries[*due].field->SetFocus();
 }
 
 void CUIPinProviderWx::clearFields()

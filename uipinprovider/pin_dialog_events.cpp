@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <climits>
-#include <utility>
 #include <wx/app.h>
 #include <wx/button.h>
 #include <wx/checkbox.h>
@@ -142,27 +141,16 @@ void CUIPinProviderWx::OnKeyDown(wxKeyEvent& event)
 {
     restartEntryTimer();
     const wxWindow* focus = FindFocus();
-    if (IsEnter(event) && focus != nullptr && focus == m_controls.detailsLabel) {
-        wxCommandEvent click;
-        OnDetailsToggle(click); // the toolkit would press the default button
-        return;
-    }
-    if (!IsEnter(event) || dynamic_cast<const wxTextCtrl*>(focus) == nullptr) {
+    if (!IsEnter(event) || dynamic_cast<const wxButton*>(focus) != nullptr) {
         event.Skip();
-        return;
+    } else if (focus != nullptr && focus == m_controls.detailsLabel) {
+        wxCommandEvent click;
+        OnDetailsToggle(click);
+    } else {
+        // The toolkit would press the default button, which may be Cancel, and a quarter of a second later: keys in
+        // that time would change the PIN.
+        goOn();
     }
-    // The toolkit would press the button a quarter of a second later, and keys in that time would change the PIN. A
-    // held key counts once: after a refusal the default button is another.
-    const wxWindow* button = GetDefaultItem();
-    if (button != nullptr && !std::exchange(m_isEnterHeld, true))
-        EmulateButtonClickIfPresent(button->GetId());
-}
-
-void CUIPinProviderWx::OnKeyUp(wxKeyEvent& event)
-{
-    if (IsEnter(event))
-        m_isEnterHeld = false;
-    event.Skip();
 }
 
 void CUIPinProviderWx::restartEntryTimer()

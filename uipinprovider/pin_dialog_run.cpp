@@ -15,7 +15,6 @@
 #include <wx/icon.h>
 #include <wx/intl.h>
 #include <wx/sizer.h>
-#include <wx/textctrl.h>
 #include <wx/translation.h>
 
 namespace {
@@ -149,9 +148,6 @@ void CUIPinProviderWx::createWindow()
     initControls();
     createControls();
     updateControls();
-    for (const auto& entry : m_controls.entries)
-        if (entry.field != nullptr)
-            entry.field->Bind(wxEVT_KEY_UP, &CUIPinProviderWx::OnKeyUp, this);
     if (m_controls.entries[PIN_ENTRY_NEW].field != nullptr)
         for (CSecureBytes& value : m_newValues)
             value.assign(kNewValueRoom, 0);

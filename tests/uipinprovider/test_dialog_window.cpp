@@ -18,6 +18,7 @@
 #include <string>
 #include <sys/wait.h>
 #include <unistd.h>
+#include <utility>
 #include <vector>
 #include <wx/app.h>
 #include <wx/button.h>
@@ -121,6 +122,20 @@ struct CTestManager : CUIPinManagerCore
         const uint8_t* value = GetParamBinary(UI_PIN_PP_VALUE_CURRENT, &size);
         return std::string(value, value + GetValueLength(value, size));
     }
+
+    /// The card refuses every value.
+    bool OnOK() override
+    {
+        decisions += "OK " + GetCurrent() + ";";
+        return false;
+    }
+    bool OnCancel() override
+    {
+        decisions += "Cancel;";
+        return true;
+    }
+
+    std::string decisions;
 };
 
 /// The window of a dialog that nobody runs.
@@ -335,6 +350,34 @@ TEST_F(DialogWindow, EditsTheValueWhereTheCursorIs)
     EXPECT_EQ("15634", manager.GetCurrent());
     Act("key Home Delete End BackSpace");
     EXPECT_EQ("563", manager.GetCurrent());
+}
+
+TEST_F(DialogWindow, TakesEnterForOkOrForTheFieldThatIsDueAndNeverForCancel)
+{
+    CTestManager manager(UI_PIN_PP_OP_CHANGE | kPin);
+    CTestDialog dialog(manager);
+    dialog.Appear();
+    Act("key 1 2 3 Return 4 Return"); // too short at first
+    EXPECT_TRUE(dialog.GetField(PIN_ENTRY_NEW)->HasFocus());
+    Act("key 5 6 7 8 Return 5 6 7 9 Return BackSpace 8");
+    EXPECT_EQ("", manager.decisions);
+    Act("key Return Return"); // the second one finds empty fields
+    EXPECT_EQ("OK 1234;", manager.decisions);
+    EXPECT_TRUE(dialog.GetField(PIN_ENTRY_CURRENT)->HasFocus());
+}
+
+TEST_F(DialogWindow, CancelsOnlyWhenToldTo)
+{
+    CTestManager manager(UI_PIN_PP_OP_VERIFY | kPin | kSignature | kCacheOffered);
+    CTestDialog dialog(manager);
+    dialog.Appear();
+    Act("key 1 Return KP_Enter Tab Return"); // the last one on the check box
+    EXPECT_EQ("", manager.decisions);
+    dialog.m_controls.cancel->SetFocus();
+    for (const char* key : {"Return", "space", "Escape"}) {
+        Act(std::string("key ") + key);
+        EXPECT_EQ("Cancel;", std::exchange(manager.decisions, "")) << key;
+    }
 }
 
 TEST_F(DialogWindow, CutsNoNewPinThatIsTooLong)
