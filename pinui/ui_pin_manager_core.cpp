@@ -205,20 +205,17 @@ bool CUIPinManagerCore::VerifyValue(CUIToken& token)
     const uint64_t role = m_role;
     const bool isUser =
         (operationWord & UI_PIN_PP_TYPE_MASK) == UI_PIN_PP_TYPE_PIN && operation != UI_PIN_PP_OP_UNBLOCK;
-    if (role != 0 ? token.VerifyPinRole(role, value, size) : token.VerifyPin(isUser, value, size))
+    bool areTriesKnown;
+    uint64_t tries = GetParamLong(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS, &areTriesKnown);
+    if (role != 0 ? token.VerifyPinRole(role, value, size, tries) : token.VerifyPin(isUser, value, size, tries))
         return true;
-    CountRefusal();
+    if (areTriesKnown)
+        TellTriesLeft(tries);
     return false;
 }
 
-void CUIPinManagerCore::CountRefusal()
+void CUIPinManagerCore::TellTriesLeft(uint64_t tries)
 {
-    bool isKnown;
-    uint64_t tries = GetParamLong(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS, &isKnown);
-    if (!isKnown)
-        return;
-    if (tries > 0)
-        --tries;
     SetParam(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS, tries);
     if (CUIPinProvider* provider = GetProvider())
         provider->OnEvent(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS, tries);

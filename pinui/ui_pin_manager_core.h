@@ -77,6 +77,9 @@ protected:
     virtual void DropEntry() {}
     virtual uint64_t RunEntry(CUIPinProvider* provider, int* result);
 
+    /// After a refusal, for the open dialog.
+    void TellTriesLeft(uint64_t tries);
+
     /// Makes room for a value: zero bytes up to its maximum size, unless it is that long already.
     uint64_t PrepareValue(uint64_t id, uint64_t maxSizeId, bool required);
 
@@ -86,7 +89,6 @@ private:
     uint64_t Bind(CUIPinProvider* provider);
     uint64_t CheckOperation(uint64_t operationWord) const;
     bool VerifyValue(CUIToken& token);
-    void CountRefusal();
 
     mutable CTMutex m_lock; // for the parameters; held for a single access only
     CAttributeStore m_params;

@@ -10,9 +10,10 @@ class CUIToken
 public:
     virtual ~CUIToken() = default;
 
-    /// Checks a value on the card: the user's PIN, or the PUK.
-    virtual bool VerifyPin(bool user, const uint8_t* pin, uint64_t length);
-    virtual bool VerifyPinRole(uint64_t role, const uint8_t* pin, uint64_t length);
+    /// Checks a value on the card: the user's PIN, or the PUK. After a refusal `triesLeft` is what the card tells, and
+    /// stays as it was when the card can't tell.
+    virtual bool VerifyPin(bool user, const uint8_t* pin, uint64_t length, uint64_t& triesLeft);
+    virtual bool VerifyPinRole(uint64_t role, const uint8_t* pin, uint64_t length, uint64_t& triesLeft);
     /// Asked once a second.
     virtual bool IsPresent();
 };

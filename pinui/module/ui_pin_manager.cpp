@@ -229,8 +229,7 @@ void CUIPinManager::PinPadProcessEvent(unsigned long event, unsigned long value)
         tell(Find(kPadStatuses, value), 0);
         break;
     case PINPAD_EVENT_RETRIES:
-        SetParam(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS, value);
-        provider->OnEvent(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS, value);
+        TellTriesLeft(value);
         break;
     case PINPAD_EVENT_KEY:
         tell(Find(kPadKeys, value & 0xFFFF), (value >> 16) & 0xFFFF);

@@ -17,15 +17,16 @@ class CTestToken : public CUIToken
 {
 public:
     std::string pin = "1234";
+    uint64_t triesLeft = 3;
     std::atomic<bool> isPresent{true};
 
-    bool VerifyPin(bool user, const uint8_t* value, uint64_t length) override
+    bool VerifyPin(bool user, const uint8_t* value, uint64_t length, uint64_t& tries) override
     {
-        return Verify(user ? "user " : "puk ", value, length);
+        return Verify(user ? "user " : "puk ", value, length, tries);
     }
-    bool VerifyPinRole(uint64_t role, const uint8_t* value, uint64_t length) override
+    bool VerifyPinRole(uint64_t role, const uint8_t* value, uint64_t length, uint64_t& tries) override
     {
-        return Verify("role " + std::to_string(role) + " ", value, length);
+        return Verify("role " + std::to_string(role) + " ", value, length, tries);
     }
     bool IsPresent() override { return isPresent; }
 
@@ -37,12 +38,15 @@ public:
     }
 
 private:
-    bool Verify(const std::string& who, const uint8_t* value, uint64_t length)
+    bool Verify(const std::string& who, const uint8_t* value, uint64_t length, uint64_t& tries)
     {
         const std::string entered(value, value + length);
         std::lock_guard<std::mutex> lock(m_lock);
         m_questions += who + entered + ";";
-        return entered == pin;
+        if (entered == pin)
+            return true;
+        tries = triesLeft > 0 ? --triesLeft : 0;
+        return false;
     }
 
     std::mutex m_lock;

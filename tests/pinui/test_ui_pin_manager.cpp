@@ -167,6 +167,7 @@ TEST(UIPinManager, ChecksTheEnteredValueOnTheCard)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.what);
         CTestToken token;
+        token.triesLeft = row.triesBefore;
         CTestProvider provider;
         CUIPinManager manager;
         manager.InitInterface(&token, row.role);

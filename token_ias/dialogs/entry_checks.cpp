@@ -9,20 +9,22 @@
 #include "token_ias/dialogs/dialog_request.h"
 #include "token_ias/login/authenticator_worker.h"
 #include "token_ias/login/login_state.h"
+#include "token_ias/login/pin_state.h"
 
-bool CPinDialogs::VerifyPin(bool user, const uint8_t* pin, uint64_t length)
+bool CPinDialogs::VerifyPin(bool user, const uint8_t* pin, uint64_t length, uint64_t& triesLeft)
 {
     LogEnter("CP11TokenIAS::VerifyPin(%s,%p,0x%.8lx)\n", TrueFalse(user), pin, length);
-    return verifyEntry("CP11TokenIAS::VerifyPin", user ? ROLE_USER : ROLE_ADMIN, pin, length);
+    return verifyEntry("CP11TokenIAS::VerifyPin", user ? ROLE_USER : ROLE_ADMIN, pin, length, triesLeft);
 }
 
-bool CPinDialogs::VerifyPinRole(uint64_t role, const uint8_t* pin, uint64_t length)
+bool CPinDialogs::VerifyPinRole(uint64_t role, const uint8_t* pin, uint64_t length, uint64_t& triesLeft)
 {
     LogEnter("CP11TokenIAS::VerifyPinRole(0x%.8lx,%p,0x%.8lx)\n", role, pin, length);
-    return verifyEntry("CP11TokenIAS::VerifyPinRole", role, pin, length);
+    return verifyEntry("CP11TokenIAS::VerifyPinRole", role, pin, length, triesLeft);
 }
 
-bool CPinDialogs::verifyEntry(const char* name, unsigned long role, const uint8_t* pin, uint64_t length)
+bool CPinDialogs::verifyEntry(const char* name, unsigned long role, const uint8_t* pin, uint64_t length,
+                              uint64_t& triesLeft)
 {
     // The thread is cancelled some seconds after its dialog has ended; that must not leave the card verified.
     const CTNoCancel untilTheCardIsSafe;
@@ -43,8 +45,13 @@ bool CPinDialogs::verifyEntry(const char* name, unsigned long role, const uint8_
         const CAuthenticatorWorker verification(authenticator, true);
     };
     const CK_RV failure = GetFailureOf([&] { RunLoggingFailure(name, verify); });
-    if (isRemembered && failure != CKR_OK)
-        cache.clearPinCache();
+    if (failure != CKR_OK) {
+        if (isRemembered)
+            cache.clearPinCache();
+        CMDWrapper wrapper = m_card.MakePlainWrapper();
+        if (const std::optional<pin_state> state = FindPinState(wrapper, role))
+            triesLeft = state->triesLeft; // the value may not have been sent at all
+    }
     LogLeave("%s( %s )\n", name, TrueFalse(failure == CKR_OK));
     return failure == CKR_OK;
 }

@@ -57,8 +57,8 @@ public:
 
     // --- what an open dialog asks
 
-    bool VerifyPin(bool user, const uint8_t* pin, uint64_t length) override;
-    bool VerifyPinRole(uint64_t role, const uint8_t* pin, uint64_t length) override;
+    bool VerifyPin(bool user, const uint8_t* pin, uint64_t length, uint64_t& triesLeft) override;
+    bool VerifyPinRole(uint64_t role, const uint8_t* pin, uint64_t length, uint64_t& triesLeft) override;
     bool IsPresent() override;
 
     // --- what the PIN pad asks
@@ -103,7 +103,7 @@ private:
     /// For a signature, which needs the PIN verified on the card. A failure throws, and leaves it unverified.
     void showForSignature(dialog_request& request);
 
-    bool verifyEntry(const char* name, unsigned long role, const uint8_t* pin, uint64_t length);
+    bool verifyEntry(const char* name, unsigned long role, const uint8_t* pin, uint64_t length, uint64_t& triesLeft);
     void verifyForSignature(unsigned long role, const CSecureBytes& pin);
     CSecureBytes readSessionPin() const;
 

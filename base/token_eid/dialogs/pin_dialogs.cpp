@@ -115,17 +115,23 @@ pin_answer CPinDialogs::Ask(const pin_question& question)
     return answer;
 }
 
-bool CPinDialogs::VerifyPin(bool user, const uint8_t* pin, uint64_t length)
+bool CPinDialogs::VerifyPin(bool user, const uint8_t* pin, uint64_t length, uint64_t& triesLeft)
 {
     // The thread is cancelled some seconds after its dialog has ended; that must not leave the card authenticated.
     const CTNoCancel untilTheCardIsSafe;
     LogEnter("CP11Token_eiD::VerifyPin(%s,%p,0x%.8lx)\n", TrueFalse(user), pin, length);
+    const uint32_t role = user ? BK_MD_ROLE_USER : m_card.FindAdminRole();
     const auto verify = [&] {
         CTokenAuthenticator authenticator(&m_token, m_card);
-        authenticator.Init(user ? BK_MD_ROLE_USER : m_card.FindAdminRole(), pin, length);
+        authenticator.Init(role, pin, length);
         const CAuthenticatorWorker verification(authenticator, true, false);
     };
     const bool isAccepted = GetFailureOf([&] { RunLoggingFailure("CP11Token_eiD::VerifyPin", verify); }) == CKR_OK;
+    if (!isAccepted)
+        GetFailureOf([&] {
+            if (const BKMD_PIN_INFO* entry = m_card.getRoleInfo(role, BK_MD_PIN_TYPE_OWNER_PIN, true))
+                triesLeft = entry->triesLeft; // the value may not have been sent at all
+        });
     LogLeave("CP11Token_eiD::VerifyPin( %s )\n", TrueFalse(isAccepted));
     return isAccepted;
 }

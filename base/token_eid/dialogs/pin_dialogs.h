@@ -48,7 +48,7 @@ public:
 
     // --- what an open dialog asks
 
-    bool VerifyPin(bool user, const uint8_t* pin, uint64_t length) override;
+    bool VerifyPin(bool user, const uint8_t* pin, uint64_t length, uint64_t& triesLeft) override;
     bool IsPresent() override;
 
     // --- what the PIN pad asks

@@ -272,7 +272,7 @@ TEST_F(PinDialog, EndsWithItsCaller)
             alarm(60);
             struct CHangingToken : CTestToken
             {
-                bool VerifyPin(bool, const uint8_t*, uint64_t) override
+                bool VerifyPin(bool, const uint8_t*, uint64_t, uint64_t&) override
                 {
                     fork();
                     pause();

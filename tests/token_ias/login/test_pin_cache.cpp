@@ -184,7 +184,9 @@ TEST_F(PinCache, ForgetsAPinThatIsNoLongerGood)
          [&] {
              holder.will("remember pin=999999 pin=999999 pin= cancel");
              EXPECT_EQ(CKR_FUNCTION_CANCELED, session->login(CKU_CONTEXT_SPECIFIC, nullptr));
-             EXPECT_EQ("999999 refused;999999 refused; refused;", holder.takeDialog().entries);
+             dialog = holder.takeDialog();
+             EXPECT_EQ("999999 refused;999999 refused; refused;", dialog.entries);
+             EXPECT_EQ("2;1;1;", dialog.tries); // the remembered PIN is not sent
              EXPECT_EQ(1, triesOf(module->card(), kSignature));
          }},
         {"the card was out",

@@ -45,7 +45,9 @@ TEST(SigningDialogs, LeaveNothingVerifiedWhenTheyAreCancelledAfterALostAnswer)
     };
     holder.will("pin=123456 cancel");
     EXPECT_EQ(CKR_FUNCTION_CANCELED, signWith(session, kQualifiedKey));
-    EXPECT_EQ("123456 refused;", holder.takeDialog().entries);
+    const ShownDialog dialog = holder.takeDialog();
+    EXPECT_EQ("123456 refused;", dialog.entries);
+    EXPECT_EQ("3;", dialog.tries);
     EXPECT_FALSE(isAnyVerified(module.card()));
 }
 

@@ -51,7 +51,9 @@ TEST_F(Dialogs, CheckEachEntryOfALogin)
     verifyElsewhere(module.card(), kUser, kUserPin);
     holder.will("pin=0000 pin=1234");
     EXPECT_EQ(CKR_OK, session.login(CKU_USER, nullptr));
-    EXPECT_EQ("0000 refused;1234 accepted;", holder.takeDialog().entries);
+    dialog = holder.takeDialog();
+    EXPECT_EQ("0000 refused;1234 accepted;", dialog.entries);
+    EXPECT_EQ("2;", dialog.tries);
 }
 
 TEST_F(Dialogs, KnowCzechInTheSettingsOnlyAsCz)
