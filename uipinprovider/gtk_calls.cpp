@@ -31,4 +31,11 @@ void SetDescription(wxWindow* control, const wxString& text)
         CallGtk("atk_object_set_description", GetAccessible(control), text.utf8_str().data());
 }
 
+void TakeKeyboard(wxWindow* window)
+{
+    // wxWindow::Raise would come with the time of the last key in this program, which may be too old.
+    constexpr uint32_t kNow = 0;
+    CallGtk("gdk_window_focus", CallGtk<void*>("gtk_widget_get_window", window->GetHandle()), kNow);
+}
+
 void PutOnAllWorkspaces(wxWindow* window) { CallGtk("gtk_window_stick", window->GetHandle()); }

@@ -11,5 +11,8 @@ void DescribeLink(wxWindow* link, const wxString& name);
 /// nowhere.
 void SetDescription(wxWindow* control, const wxString& text);
 
+/// For a shown window, where no window manager gives it the keyboard.
+void TakeKeyboard(wxWindow* window);
+
 /// Call it before the window is shown. Wayland has no such thing.
 void PutOnAllWorkspaces(wxWindow* window);

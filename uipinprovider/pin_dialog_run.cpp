@@ -153,8 +153,11 @@ void CUIPinProviderWx::createWindow()
             value.assign(kNewValueRoom, 0);
     if (wxSizer* sizer = GetSizer())
         sizer->SetSizeHints(this); // fits the window too
-    if (!HasWindowManager())
-        CentreOnScreen(); // Otherwise it would lie in the corner.
+    if (!HasWindowManager()) {
+        // As in a kiosk. It would lie in the corner, and the program below would get the PIN.
+        CentreOnScreen();
+        Bind(wxEVT_SHOW, [this](wxShowEvent&) { TakeKeyboard(this); });
+    }
     PutOnAllWorkspaces(this);
     wxTheApp->SetTopWindow(this);
     SetIcon(wxIcon(window_icon));

@@ -563,6 +563,22 @@ TEST_F(DialogWindow, LeavesItsPlaceToAWindowManagerAndIsOnAllWorkspaces)
     XCloseDisplay(display);
 }
 
+TEST_F(DialogWindow, TakesTheKeyboardWhereNoWindowManagerGivesIt)
+{
+    Display* display = XOpenDisplay(nullptr);
+    const Window kiosk = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 800, 800, 0, 0, 0);
+    XMapWindow(display, kiosk);
+    XSetInputFocus(display, kiosk, RevertToParent, CurrentTime);
+    XSync(display, False);
+    CTestManager manager(UI_PIN_PP_OP_VERIFY | kPin);
+    CTestDialog dialog(manager);
+    dialog.Show();
+    Wait();
+    Act("type 1234");
+    EXPECT_EQ("1234", manager.GetCurrent());
+    XCloseDisplay(display);
+}
+
 TEST_F(DialogWindow, IsFoundByItsProcess)
 {
     CTestManager manager(UI_PIN_PP_OP_VERIFY | kPin);
