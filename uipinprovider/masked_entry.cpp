@@ -46,12 +46,15 @@ bool ApplyEdit(uint8_t* value, size_t room, std::wstring_view text, size_t curso
     if (start == text.npos)
         start = std::min(cursor, text.size());
     const size_t end = std::min(text.find(kMaskCharacter, start), text.size());
-    const std::wstring_view typed = text.substr(start, end - start);
+    std::wstring_view typed = text.substr(start, end - start);
 
     // When there are more masks than characters, or characters in two places, a mask character was pasted.
     const size_t oldCount = CountCharacters(value, room);
-    if (text.size() > oldCount + typed.size() || text.find_first_not_of(kMaskCharacter, end) != text.npos ||
-        std::any_of(typed.begin(), typed.end(), IsControl))
+    if (text.size() > oldCount + typed.size() || text.find_first_not_of(kMaskCharacter, end) != text.npos)
+        return false;
+    if (typed.size() > 1) // pasted, and copied with what stood behind it
+        typed = typed.substr(0, typed.find_last_not_of(L" \r\n") + 1);
+    if (std::any_of(typed.begin(), typed.end(), IsControl))
         return false;
 
     // The masks before and behind the typed text stand for the first and the last characters of the value.

@@ -16,5 +16,6 @@ size_t GetValueLength(const uint8_t* value, size_t room);
 size_t CountCharacters(const uint8_t* value, size_t room);
 
 /// Changes the value as the user has just changed the field: `text` holds mask characters and what was typed or pasted.
-/// False when its bytes don't fit into the room or it holds a control character; then the value stays as it was.
+/// Blanks and line ends behind what was pasted don't count. False when its bytes don't fit into the room or it holds a
+/// control character; then the value stays as it was.
 bool ApplyEdit(uint8_t* value, size_t room, std::wstring_view text, size_t cursor);

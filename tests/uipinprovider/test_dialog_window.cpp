@@ -396,20 +396,21 @@ TEST_F(DialogWindow, CutsNoNewPinThatIsTooLong)
     EXPECT_TRUE(dialog.m_controls.ok->IsEnabled());
 }
 
-TEST_F(DialogWindow, RefusesAPastedLineFeed)
+TEST_F(DialogWindow, TakesAPastedPinWithoutWhatStoodBehindIt)
 {
     CTestManager manager(UI_PIN_PP_OP_VERIFY | kPin);
     CTestDialog dialog(manager);
     dialog.Appear();
-    wxTextCtrl* field = dialog.GetField(PIN_ENTRY_CURRENT);
-    for (const wchar_t* text : {L"1é", L"34\n"}) {
-        const wxClipboardLocker clipboard;
+    const wxClipboardLocker clipboard;
+    for (const wchar_t* text : {L"1é \n", L"3\n4"}) { // the second one is refused
         wxTheClipboard->SetData(new wxTextDataObject(text));
         Act("key ctrl+v");
         Wait();
         EXPECT_EQ("1é", manager.GetCurrent());
-        EXPECT_EQ(wxString(kMaskCharacter, 2), field->GetValue());
+        EXPECT_EQ(wxString(kMaskCharacter, 2), dialog.GetField(PIN_ENTRY_CURRENT)->GetValue());
     }
+    Act("key 3");
+    EXPECT_EQ("1é3", manager.GetCurrent());
 }
 
 TEST_F(DialogWindow, WarnsOfAnythingButDigits)
