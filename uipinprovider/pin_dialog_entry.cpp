@@ -104,8 +104,9 @@ void CUIPinProviderWx::validateEntry(bool isNewEdited)
     const entry_verdict verdict = CheckEntry(m_mode, getEnteredValues(), isNewEdited);
     const bool isUsable = verdict.isUsable || isCacheUsed;
     enableOk(isUsable, isUsable ? wxColour(0, 180, 160) : wxColour(195, 195, 195));
-    if (isCacheUsed)
-        updateStatus(false);
+    const bool isLocked = getTriesLeft() == 0;
+    if (isCacheUsed || isLocked)
+        updateStatus(isLocked);
     else if (verdict.isOnlyDigits)
         showStatus(verdict.status);
     else

@@ -86,6 +86,10 @@ void CUIPinProviderWx::updateControls()
     updateDetails(title);
     updateButtons();
     updateCache();
+    if (tries == 0 && !m_mode.isPinPad) {
+        dropCachedPin(); // The card would not take it either.
+        updateStatus(true);
+    }
     focusEntry();
     LogLeave("CUIPinProviderWx::updateControls( )\n");
 }

@@ -513,15 +513,31 @@ TEST_F(DialogWindow, AsksForThePinWhenTheCachedOneHasExpired)
 
 TEST_F(DialogWindow, TakesNothingMoreForALockedPin)
 {
-    CTestManager manager(UI_PIN_PP_OP_VERIFY | kPin);
-    manager.SetParam(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS, uint64_t{0});
-    CTestDialog dialog(manager);
-    dialog.Appear();
-    dialog.updateStatus(true);
-    Act("type 1234");
-    EXPECT_EQ("PIN is locked.", dialog.m_controls.statusText->GetLabel());
-    EXPECT_EQ("", manager.GetCurrent());
-    EXPECT_TRUE(dialog.m_controls.cancel->HasFocus());
+    const struct
+    {
+        uint64_t operation;
+        const char* message;
+    } rows[] = {
+        {UI_PIN_PP_OP_CHANGE | kPin, "PIN is locked."},
+        {UI_PIN_PP_OP_UNBLOCK | kPin, "PUK is locked."},
+        {kCachedPin, "PIN is locked."},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.operation);
+        CTestManager manager(row.operation);
+        manager.SetParam(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS, uint64_t{0});
+        CTestDialog dialog(manager);
+        dialog.Appear();
+        Act("type 1234");
+        EXPECT_EQ(row.message, dialog.GetStatus());
+        EXPECT_EQ("", manager.GetCurrent());
+        EXPECT_FALSE(dialog.m_controls.ok->IsEnabled());
+        EXPECT_TRUE(dialog.m_controls.cancel->HasFocus());
+        if (dialog.m_controls.cacheOption != nullptr) {
+            Act("key shift+Tab space"); // to the check box
+            EXPECT_EQ(row.message, dialog.GetStatus());
+        }
+    }
 }
 
 TEST_F(DialogWindow, CarriesItsImages)
