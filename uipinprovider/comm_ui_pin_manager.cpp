@@ -204,7 +204,7 @@ uint32_t CCommUIPinManager::cmd_show(CAttributeStore& list)
     } else {
         // A response without its values would pass for empty ones.
         bool isWhole = list.SetULong(UI_PIN_PP_SHOW_RESULT, static_cast<uint32_t>(result));
-        if (GetParamLong(UI_PIN_PP_DEVICE_TYPE) != UI_PIN_PP_DEVICE_PINPAD)
+        if (result == UI_PIN_PP_RESULT_OK && GetParamLong(UI_PIN_PP_DEVICE_TYPE) != UI_PIN_PP_DEVICE_PINPAD)
             for (uint64_t id : {UI_PIN_PP_VALUE_CURRENT, UI_PIN_PP_VALUE_NEW})
                 isWhole = isWhole && (FindParam(id) == nullptr || CopyParam(id, list));
         if (!isWhole)

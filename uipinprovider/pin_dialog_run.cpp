@@ -138,8 +138,6 @@ uint64_t CUIPinProviderWx::runWindow(int* result)
     LogPrint(LOG_INFO, "Call 'ShowModal'.\n");
     *result = ShowModal();
     m_displayWatch.ExpectNothing();
-    if (*result != UI_PIN_PP_RESULT_OK && m_controls.entries[PIN_ENTRY_NEW].field != nullptr)
-        storeNewValue();
     return 0;
 }
 

@@ -86,12 +86,26 @@ TEST_F(CommUIPinManager, AsksTheModuleAboutTheEnteredValues)
     EXPECT_EQ("1234", GetText(results, UI_PIN_PP_VALUE_CURRENT));
 }
 
-TEST_F(CommUIPinManager, KeepsWhatWasEnteredOnAPinPadToItself)
+TEST_F(CommUIPinManager, KeepsValuesThatTheModuleHasNoUseForToItself)
 {
-    ASSERT_EQ(0u, Init(UI_PIN_PP_DEVICE_PINPAD));
-    CAttributeStore results;
-    EXPECT_EQ(0u, Show(results));
-    EXPECT_EQ(1u, results.GetCount());
+    const struct
+    {
+        const char* what;
+        uint64_t deviceType;
+        EUIPinResult result;
+    } rows[] = {
+        {"entered on a PIN pad", UI_PIN_PP_DEVICE_PINPAD, UI_PIN_PP_RESULT_OK},
+        {"typed, but cancelled", UI_PIN_PP_DEVICE_DIALOG, UI_PIN_PP_RESULT_CANCEL},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.what);
+        ASSERT_EQ(0u, Init(row.deviceType));
+        dialog.run = [&] { return row.result; };
+        CAttributeStore results;
+        EXPECT_EQ(0u, Show(results));
+        EXPECT_EQ(1u, results.GetCount());
+        manager.Final(false);
+    }
 }
 
 TEST_F(CommUIPinManager, TellsWhyItRefuses)
