@@ -10,6 +10,7 @@
 #include <clocale>
 #include <cstdlib>
 #include <string>
+#include <sys/prctl.h>
 #include <wx/cmdline.h>
 #include <wx/image.h>
 #include <wx/log.h>
@@ -33,6 +34,7 @@ void ChooseDisplay()
 
 wxMainApp::wxMainApp()
 {
+    prctl(PR_SET_DUMPABLE, 0); // A core file could hold the PIN.
     OpenProgramLog();
     LogPrint(LOG_INFO, "**** START %s v [%s] ****\n", kEdition.moduleName, kProgramGeneration.version);
     LogEnter("wxMainApp::wxMainApp()\n");

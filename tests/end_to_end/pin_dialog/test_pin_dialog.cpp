@@ -6,6 +6,7 @@
 #include <chrono>
 #include <gtest/gtest.h>
 #include <sys/prctl.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <sys/wait.h>
@@ -299,6 +300,26 @@ TEST_F(PinDialog, EndsWithItsCaller)
         kill(-caller, SIGKILL); // the forked process
         waitpid(caller, nullptr, 0);
     }
+}
+
+TEST_F(PinDialog, LeavesNoCoreFileWhenItCrashes)
+{
+    rlimit size;
+    getrlimit(RLIMIT_CORE, &size);
+    size.rlim_cur = size.rlim_max;
+    setrlimit(RLIMIT_CORE, &size);
+    ASSERT_TRUE(manager.Init(&provider));
+    siginfo_t end = {};
+    std::thread person([&] {
+        const pid_t program = std::stoi(ReadCommand("xdotool getwindowpid " + WaitForDialog()));
+        kill(program, SIGQUIT);
+        waitid(P_PID, static_cast<id_t>(program), &end, WEXITED | WNOWAIT);
+    });
+    int result;
+    EXPECT_FALSE(manager.Show(&result));
+    person.join();
+    EXPECT_EQ(CLD_KILLED, end.si_code); // not CLD_DUMPED
+    manager.Final(false);
 }
 
 TEST_F(PinDialog, FailsWithoutADisplay)
