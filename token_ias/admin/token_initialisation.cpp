@@ -34,7 +34,7 @@ void CTokenInitialisation::AskForAdminPin()
         Require(m_hasGui, CKR_PIN_EXPIRED);
         adminPin = ChangeInitialPin(*this, wrapper, ROLE_ADMIN, adminPinState.triesLeft);
     } else if (adminPin.empty()) {
-        RequireDialog(dialogs.Authenticate(&manager, ROLE_ADMIN, prepareAdminDialog(), nullptr, nullptr));
+        RequireDialog(dialogs.AuthenticateForLogin(manager, ROLE_ADMIN, prepareAdminDialog()));
         adminPin = GetDialogValue(manager, UI_PIN_PP_VALUE_CURRENT);
         wrapper.DeauthenticateRolePin(ROLE_ADMIN, true); // a PIN pad leaves it verified
     }

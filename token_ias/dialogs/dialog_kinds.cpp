@@ -104,10 +104,10 @@ unsigned long CPinDialogs::ChangeAuthenticator(CUIPinManager* manager, unsigned 
     });
 }
 
-unsigned long CPinDialogs::Authenticate(CUIPinManager* manager, unsigned long role, unsigned long flags, uint8_t* data,
-                                        unsigned long* length)
+unsigned long CPinDialogs::authenticate(CUIPinManager* manager, unsigned long role, unsigned long flags, uint8_t* data,
+                                        unsigned long* length, EVerification verification)
 {
-    return runDialog(__func__, manager, role, flags, data, length, [&](dialog_request& request) {
+    return runDialog("Authenticate", manager, role, flags, data, length, [&](dialog_request& request) {
         uint64_t operation = UI_PIN_PP_OP_VERIFY;
         if (!HasPinPad()) {
             request.flags &= ~MD_PIN_FLAG_PINPAD;
@@ -125,7 +125,7 @@ unsigned long CPinDialogs::Authenticate(CUIPinManager* manager, unsigned long ro
         setOperation(request, request.Has(MD_PIN_FLAG_FIRST_CHANGE) ? UI_PIN_PP_OP_FIRST_CHANGE : operation);
         DescribeCheckedPin(*manager, limits);
         const bool isTyped = !request.Has(MD_PIN_FLAG_PINPAD | MD_PIN_FLAG_RETURN_VALUE);
-        if (isTyped && manager->GetToken() == nullptr) // a login has attached its verifier
+        if (isTyped && verification == EVerification::Stays)
             showForSignature(request);
         else
             show(request);

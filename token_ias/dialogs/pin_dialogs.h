@@ -32,8 +32,17 @@ public:
                                        unsigned long* length) override;
     unsigned long ChangeAuthenticator(CUIPinManager* manager, unsigned long role, unsigned long flags, uint8_t* data,
                                       unsigned long* length) override;
+    /// For a signature: a typed PIN stays verified.
     unsigned long Authenticate(CUIPinManager* manager, unsigned long role, unsigned long flags, uint8_t* data,
-                               unsigned long* length) override;
+                               unsigned long* length) override
+    {
+        return authenticate(manager, role, flags, data, length, EVerification::Stays);
+    }
+    /// For a login, which verifies the PIN itself. It has attached the verifier or the PIN pad.
+    unsigned long AuthenticateForLogin(CUIPinManager& manager, unsigned long role, unsigned long flags)
+    {
+        return authenticate(&manager, role, flags, nullptr, nullptr, EVerification::Ends);
+    }
 
     /// Whether dialogs may have windows; logs it when they may not.
     bool IsGuiEnabled() const;
@@ -89,6 +98,15 @@ private:
 
     /// The plain provider, which shows no window, unless a program may be used and a genuine one is there.
     std::unique_ptr<CUIPinProvider> createPinProvider(bool silent, bool mayUseProgram) const;
+
+    /// What becomes of a PIN that was typed and accepted.
+    enum class EVerification
+    {
+        Stays,
+        Ends,
+    };
+    unsigned long authenticate(CUIPinManager* manager, unsigned long role, unsigned long flags, uint8_t* data,
+                               unsigned long* length, EVerification verification);
 
     // The course that all dialogs share. Its steps throw CP11Exception.
     CK_RV runDialog(const char* name, CUIPinManager* manager, unsigned long role, unsigned long flags,

@@ -129,7 +129,7 @@ bool CLoginAttempt::askForPin()
     } else {
         dialogs.AttachVerifier(manager, m_kind.role);
     }
-    RequireDialog(dialogs.Authenticate(&manager, m_kind.role, flags, nullptr, nullptr));
+    RequireDialog(dialogs.AuthenticateForLogin(manager, m_kind.role, flags));
 
     setPin(GetDialogValue(manager, UI_PIN_PP_VALUE_CURRENT));
     if (staysOnPad)
