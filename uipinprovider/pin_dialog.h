@@ -203,6 +203,7 @@ protected:
     CSecureBytes m_newValues[2];    // as typed; a value that is too long has room, too
     wxString m_pendingStatus;       // a message of the PIN pad that the next key takes away
     int m_cacheSeconds = 0;         // A cached PIN stays valid for so long.
+    long m_lastEnter = 0;           // when it was pressed; 0 after any other key
     bool m_areDetailsShown = false;
     bool m_isRunGuardTaken = false; // Only the main thread touches it.
 

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <utility>
 #include <wx/app.h>
 #include <wx/button.h>
 #include <wx/checkbox.h>
@@ -18,6 +19,7 @@ namespace {
 
 constexpr int kPadMessageTime = 3000; // ms
 constexpr int kSecond = 1000;
+constexpr long kDoublePress = 700; // ms; a keyboard begins to repeat a held key sooner
 
 bool IsEnter(const wxKeyEvent& event)
 {
@@ -140,6 +142,11 @@ void CUIPinProviderWx::OnCloseWindow(wxCloseEvent&)
 void CUIPinProviderWx::OnKeyDown(wxKeyEvent& event)
 {
     restartEntryTimer();
+    // The second Enter of a double one, or a held one, comes too soon to be meant for what the first has led to: a
+    // locked PIN gives Cancel the focus.
+    const long time = IsEnter(event) ? event.GetTimestamp() : 0;
+    if (time - std::exchange(m_lastEnter, time) < kDoublePress && time != 0)
+        return;
     const wxWindow* focus = FindFocus();
     if (!IsEnter(event) || dynamic_cast<const wxButton*>(focus) != nullptr) {
         event.Skip();

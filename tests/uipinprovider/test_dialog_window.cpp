@@ -127,6 +127,9 @@ struct CTestManager : CUIPinManagerCore
     bool OnOK() override
     {
         decisions += "OK " + GetCurrent() + ";";
+        const uint64_t tries = GetParamLong(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS) - 1;
+        SetParam(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS, tries);
+        dialog->OnEvent(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS, tries);
         return false;
     }
     bool OnCancel() override
@@ -135,6 +138,7 @@ struct CTestManager : CUIPinManagerCore
         return true;
     }
 
+    CUIPinProvider* dialog = nullptr;
     std::string decisions;
 };
 
@@ -145,6 +149,7 @@ public:
     explicit CTestDialog(CTestManager& manager)
     {
         m_manager = &manager;
+        manager.dialog = this;
         m_mode =
             pin_dialog_mode(manager.GetParamLong(UI_PIN_PP_OPERATION), manager.GetParamLong(UI_PIN_PP_DEVICE_TYPE));
         Create(nullptr, wxID_ANY, "");
@@ -363,7 +368,20 @@ TEST_F(DialogWindow, TakesEnterForOkOrForTheFieldThatIsDueAndNeverForCancel)
     EXPECT_EQ("", manager.decisions);
     Act("key Return Return"); // the second one finds empty fields
     EXPECT_EQ("OK 1234;", manager.decisions);
+    EXPECT_EQ("Bad PIN value! Remaining attempts : 2", dialog.GetStatus());
     EXPECT_TRUE(dialog.GetField(PIN_ENTRY_CURRENT)->HasFocus());
+}
+
+TEST_F(DialogWindow, StaysWithItsMessageWhenADoubleEnterHasLockedThePin)
+{
+    CTestManager manager(UI_PIN_PP_OP_VERIFY | kPin);
+    manager.SetParam(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS, uint64_t{1});
+    CTestDialog dialog(manager);
+    dialog.Appear();
+    Act("key --delay 0 9 9 9 9 Return Return");
+    EXPECT_EQ("OK 9999;", manager.decisions);
+    EXPECT_EQ("PIN is locked.", dialog.GetStatus());
+    EXPECT_TRUE(dialog.m_controls.cancel->HasFocus());
 }
 
 TEST_F(DialogWindow, CancelsOnlyWhenToldTo)
@@ -374,7 +392,7 @@ TEST_F(DialogWindow, CancelsOnlyWhenToldTo)
     Act("key 1 Return KP_Enter Tab Return"); // the last one on the check box
     EXPECT_EQ("", manager.decisions);
     dialog.m_controls.cancel->SetFocus();
-    for (const char* key : {"Return", "space", "Escape"}) {
+    for (const char* key : {"space", "Return", "Escape"}) {
         Act(std::string("key ") + key);
         EXPECT_EQ("Cancel;", std::exchange(manager.decisions, "")) << key;
     }
