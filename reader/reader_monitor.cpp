@@ -354,6 +354,10 @@ void CChannelPCSC::CChannelPCSCMonitor::UpdateCard(Reader& reader, unsigned long
     // This bit is kept only for a connection of ours. The service then tells when nobody uses the card any more: its
     // reader has been away.
     reader.state = before & SCARD_STATE_INUSE ? state : state & ~DWORD{SCARD_STATE_INUSE};
+    // A reader that has just come can be neither empty nor full. To whoever hands that back, the PC/SC library never
+    // tells the card that is found there.
+    if (!(state & (SCARD_STATE_PRESENT | SCARD_STATE_EMPTY)))
+        reader.state |= SCARD_STATE_EMPTY;
     if (HasCard(state) && before & ~state & SCARD_STATE_INUSE)
         m_isInDoubt = true;
 

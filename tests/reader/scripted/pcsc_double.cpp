@@ -59,10 +59,14 @@ bool update(SCARD_READERSTATE& state)
                                     [&](const PcscDouble::Reader& reader) { return reader.name == state.szReader; });
     state.dwEventState = found != g_pcsc.readers.end() ? found->state : 0;
     state.cbAtr = state.dwEventState & SCARD_STATE_PRESENT ? 2 : 0;
-    // The real library, too, doesn't compare the counter with 0, and tells only of a card that is used no more.
+    // The real library, too, doesn't compare the counter with 0, and tells only of a card that is used no more. It
+    // tells of a card only to a caller that knows the reader as empty, or doesn't know it at all.
+    constexpr DWORD kPresence = SCARD_STATE_EMPTY | SCARD_STATE_PRESENT;
     const DWORD counter = state.dwCurrentState >> 16 == 0 ? 0xFFFF0000 : 0;
-    const DWORD ignored = counter | (state.dwEventState & SCARD_STATE_INUSE);
-    if (found == g_pcsc.readers.end() || ((state.dwEventState ^ state.dwCurrentState) & ~ignored) == 0)
+    const DWORD presence = state.dwCurrentState & kPresence ? 0 : kPresence;
+    const DWORD ignored = counter | presence | (state.dwEventState & SCARD_STATE_INUSE);
+    if (found == g_pcsc.readers.end() ||
+        (state.dwCurrentState != SCARD_STATE_UNAWARE && ((state.dwEventState ^ state.dwCurrentState) & ~ignored) == 0))
         return false;
     state.dwEventState |= SCARD_STATE_CHANGED;
     return true;

@@ -87,6 +87,15 @@ TEST_F(ScriptedService, ReportsACardOnlyWhenItCanBeUsed)
     }
 }
 
+TEST_F(ScriptedService, ReportsTheCardOfAReaderThatWasFirstNeitherFullNorEmpty)
+{
+    ASSERT_TRUE(m_channel.Open(CHANNEL_SCOPE_USER));
+    g_pcsc.setReaders({{"A", 0x40000}}); // as a reader comes back
+    EXPECT_THAT(m_events.Take(1), ElementsAre("connected A"));
+    g_pcsc.setReaders({{"A", 0x40000 | SCARD_STATE_PRESENT}});
+    EXPECT_THAT(m_events.Take(1), ElementsAre("inserted A"));
+}
+
 TEST_F(ScriptedService, ReportsTheSwapOfACardThatWasThereBeforeTheService)
 {
     g_pcsc.setReaders({{"A", SCARD_STATE_PRESENT}});
