@@ -174,7 +174,9 @@ std::string PcscService::plug(const std::string& reader, PinPadMode mode)
                 name = listed;
         return !name.empty();
     });
-    return m_names[reader] = name;
+    m_names[reader] = name;
+    waitForCard(reader, false); // The service lists a reader before its driver has begun.
+    return name;
 }
 
 void PcscService::waitForCard(const std::string& reader, bool present) const
@@ -186,7 +188,7 @@ void PcscService::waitForCard(const std::string& reader, bool present) const
         SCARD_READERSTATE state{};
         state.szReader = m_names.at(reader).c_str();
         SCardGetStatusChange(context, 0, &state, 1);
-        return ((state.dwEventState & SCARD_STATE_PRESENT) != 0) == present;
+        return (state.dwEventState & (present ? SCARD_STATE_PRESENT : SCARD_STATE_EMPTY)) != 0;
     });
     SCardReleaseContext(context);
 }
