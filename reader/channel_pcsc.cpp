@@ -6,6 +6,7 @@
 #include "reader/pcsc_call.h"
 #include "reader/reader_monitor.h"
 
+#include <algorithm>
 #include <utility>
 #include <winscard.h>
 
@@ -176,6 +177,14 @@ bool CChannelPCSC::HasLateConnectors()
 {
     std::lock_guard<std::mutex> lock(m_lateConnectorsLock);
     return !m_lateConnectors.empty();
+}
+
+bool CChannelPCSC::IsCardAwaited(const std::string& readerName)
+{
+    std::lock_guard<std::mutex> lock(m_lateConnectorsLock);
+    return std::any_of(m_lateConnectors.begin(), m_lateConnectors.end(), [&](const auto& connector) {
+        return connector->IsForEvent() && connector->GetRequest().readerName == readerName;
+    });
 }
 
 std::vector<CServiceThread::Owner<CChannelPCSC::CChannelCardConnector>> CChannelPCSC::TakeLateResults()

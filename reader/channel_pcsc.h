@@ -53,6 +53,8 @@ private:
     long ConnectCard(const CPCSCRequest& request, CPCSCCard& card);
 
     bool HasLateConnectors();
+    /// An event handler has given it up, but its connector goes on.
+    bool IsCardAwaited(const std::string& readerName);
     /// Those of event handlers that have a result now.
     std::vector<CServiceThread::Owner<CChannelCardConnector>> TakeLateResults();
     void EndLateConnectors();

@@ -324,8 +324,10 @@ void CChannelPCSC::CChannelPCSCMonitor::ReportReachedCards()
             if (hasCard)
                 Report(reader, EVT_CHANNEL_CARD_INSERTED);
             // The service keeps quiet when a program takes a card exclusively that nobody uses, and then at its end.
-            if (isRefused)
+            else if (isRefused)
                 reader.state |= SCARD_STATE_EXCLUSIVE;
+            else
+                reader.state = SCARD_STATE_UNAWARE; // It may have been away, and its card is there again.
         }
         m_channel.m_reachedCard.reset(); // It gives the card back, unless the handler has taken it.
     }
@@ -372,7 +374,9 @@ void CChannelPCSC::CChannelPCSCMonitor::UpdateCard(Reader& reader, unsigned long
         if (!reader.cardReported)
             reader.link = std::make_shared<CCardLink>();
         reader.cardReported = true;
-        Report(reader, EVT_CHANNEL_CARD_INSERTED);
+        // While a thread still waits for the card, its answer is what is reported.
+        if (!m_channel.IsCardAwaited(reader.name))
+            Report(reader, EVT_CHANNEL_CARD_INSERTED);
         if (reader.link->HasCard())
             reader.state |= SCARD_STATE_INUSE;
     }

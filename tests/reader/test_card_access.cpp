@@ -365,6 +365,37 @@ TEST_F(CardAccess, IsKeptForAnEventHandlerThatCameTooEarlyAndForNobodyElse)
     }
 }
 
+TEST_F(CardAccess, IsAwaitedByOneThreadThoughTheServiceStandsStill)
+{
+    RemoveCard();
+    CReadingHandler handler;
+    CChannelPCSC channel;
+    handler.RegisterChannel(&channel, false);
+    ASSERT_TRUE(channel.Open(CHANNEL_SCOPE_USER));
+    handler.Forget();
+    std::unique_ptr<COtherProgram> other;
+    g_afterNextConnect = [&] {
+        other = std::make_unique<COtherProgram>(m_reader);
+        other->Begin();
+    };
+    m_service.insert(m_plug);
+    EXPECT_THAT(handler.Take(1), ElementsAre("inserted " + m_reader));
+
+    const size_t threadCount = CountThreads();
+    m_service.freeze();
+    std::this_thread::sleep_for(milliseconds(1500));
+    m_service.thaw();
+    EXPECT_THAT(handler.Take(1), ElementsAre("removed " + m_reader));
+    std::this_thread::sleep_for(milliseconds(300));
+    EXPECT_EQ(threadCount, CountThreads());
+
+    // The thread has waited in vain, and the next card is reported all the same.
+    m_plug.remove();
+    ASSERT_TRUE(m_plug.insert(m_service.socketOf()));
+    EXPECT_THAT(handler.Take(2), ElementsAre("removed " + m_reader, "inserted " + m_reader));
+    EXPECT_NE(nullptr, handler.connection);
+}
+
 TEST_F(CardAccess, GivesUpWaitingWhenTheChannelIsClosed)
 {
     COtherProgram other(m_reader);
