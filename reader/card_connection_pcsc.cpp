@@ -19,8 +19,6 @@ constexpr const char* kStatusNames[] = {"CARD_STATUS_UNKNOWN", "CARD_STATUS_ABSE
 constexpr size_t kLongestName = 260;
 constexpr uint64_t kReleaseTimeout = 3000;
 
-std::atomic<unsigned> g_lossCount{0};
-
 unsigned long GetCardCounter(const CPCSCReaderState& reader) { return reader.state >> 16; }
 
 bool IsConnectionUnknown(long result)
@@ -34,6 +32,12 @@ void CCardLink::SetConnection(CCardConnectionPCSC* connection)
 {
     const std::lock_guard<std::mutex> lock(m_lock);
     m_connection = connection;
+}
+
+bool CCardLink::IsConnected()
+{
+    const std::lock_guard<std::mutex> lock(m_lock);
+    return m_connection != nullptr;
 }
 
 bool CCardLink::HasCard()
@@ -76,8 +80,6 @@ CCardConnectionPCSC::~CCardConnectionPCSC()
     m_caller->End(kReleaseTimeout);
 }
 
-unsigned CCardConnectionPCSC::GetLossCount() { return g_lossCount; }
-
 bool CCardConnectionPCSC::IsUsable() const { return m_handle != 0 && m_caller->IsAtWork(); }
 
 struct CCardConnectionPCSC::Exchange
@@ -96,7 +98,8 @@ long CCardConnectionPCSC::MakeCall(const std::shared_ptr<Exchange>& exchange, Fu
     const long result = m_caller->Make([exchange, function, args...] { return CallPcsc(function, args...); });
     if (IsConnectionUnknown(result)) {
         m_status = CARD_STATUS_ABSENT; // for the monitor, which may look while this thread is still busy here
-        ++g_lossCount;
+        if (m_link)
+            m_link->ReportLoss();
     }
     return result;
 }

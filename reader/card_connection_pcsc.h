@@ -34,12 +34,19 @@ class CCardLink
 {
 public:
     void SetConnection(CCardConnectionPCSC* connection);
+    bool IsConnected();
     /// True while there is a connection, and the card at its other end.
     bool HasCard();
+
+    /// The service no longer knows the connection: the card's reader has been away.
+    void ReportLoss() { m_isLossReported = true; }
+    /// Whether that has happened since the last call.
+    bool TakeLoss() { return m_isLossReported.exchange(false); }
 
 private:
     std::mutex m_lock; // The connection lives as long as it is asked.
     CCardConnectionPCSC* m_connection = nullptr;
+    std::atomic<bool> m_isLossReported{false};
 };
 
 /// All operations return 0 or the PC/SC error. One call at a time: a second thread that came into the PC/SC library
@@ -50,9 +57,6 @@ public:
     CCardConnectionPCSC(const char* readerName, const CPCSCCard& card, unsigned long share, unsigned long protocols,
                         std::shared_ptr<CCardLink> link);
     ~CCardConnectionPCSC() override;
-
-    /// Grows each time that the service no longer knows a connection: its reader has been away.
-    static unsigned GetLossCount();
 
     /// Never waits, neither for a command of ours nor for another program.
     unsigned long GetCardStatus() override;

@@ -214,7 +214,6 @@ bool CChannelPCSC::CChannelPCSCMonitor::WaitForService()
 void CChannelPCSC::CChannelPCSCMonitor::WatchReaders()
 {
     const unsigned hangCount = CServiceCaller::GetHangCount();
-    unsigned lossCount = CCardConnectionPCSC::GetLossCount();
     m_isFirstLook = true;
     long result = UpdateReaders();
     if (result == SCARD_S_SUCCESS)
@@ -227,9 +226,7 @@ void CChannelPCSC::CChannelPCSCMonitor::WatchReaders()
             return;
         }
         ReportReachedCards();
-        const unsigned formerLossCount = std::exchange(lossCount, CCardConnectionPCSC::GetLossCount());
-        if (m_isInDoubt || lossCount != formerLossCount)
-            CheckCards();
+        CheckCards();
         if (IsStopRequested())
             break;
         const unsigned long timeout = m_channel.HasLateConnectors() ? kLateCardInterval : kChangeTimeout;
@@ -289,7 +286,9 @@ long CChannelPCSC::CChannelPCSCMonitor::WaitForChange(unsigned long timeout)
         return HasCard(reader.dwEventState) && reader.cbAtr == 0;
     });
     // When this takes longer, the machine, this program or the service has stood still.
-    m_isInDoubt = GetBootTime() - start > timeout + kLongestDelay * (1 + muteCards);
+    const bool hasStoodStill = GetBootTime() - start > timeout + kLongestDelay * (1 + muteCards);
+    for (Reader& reader : m_readers)
+        reader.isInDoubt = hasStoodStill;
     switch (result) {
     case SCARD_S_SUCCESS:
     case SCARD_E_TIMEOUT:
@@ -333,12 +332,20 @@ void CChannelPCSC::CChannelPCSCMonitor::ReportReachedCards()
     }
 }
 
-/// A reader that has been away looks the same to the service, whatever card it has now. So each card is reported as
-/// gone and come, but for those that a connection of ours still reaches.
+/// A reader that has been away looks the same to the service, whatever card it has now. So when a reader is in doubt,
+/// each card is reported as gone and come that our connection no longer reaches. A card without a connection may be
+/// another maker's, and the report sends it a command: it is reported only when its own reader is in doubt.
 void CChannelPCSC::CChannelPCSCMonitor::CheckCards()
 {
+    bool isAnyInDoubt = false;
     for (Reader& reader : m_readers) {
-        if (!reader.cardReported || reader.link->HasCard())
+        reader.isInDoubt |= reader.link->TakeLoss();
+        isAnyInDoubt |= reader.isInDoubt;
+    }
+    if (!isAnyInDoubt)
+        return;
+    for (Reader& reader : m_readers) {
+        if (!reader.cardReported || (reader.link->IsConnected() ? reader.link->HasCard() : !reader.isInDoubt))
             continue;
         LogPrint(LOG_WARNING, "Reader ['%s'] may have been away, its card is connected anew !\n", reader.name.c_str());
         reader.cardReported = false;
@@ -361,7 +368,7 @@ void CChannelPCSC::CChannelPCSCMonitor::UpdateCard(Reader& reader, unsigned long
     if (!(state & (SCARD_STATE_PRESENT | SCARD_STATE_EMPTY)))
         reader.state |= SCARD_STATE_EMPTY;
     if (HasCard(state) && before & ~state & SCARD_STATE_INUSE)
-        m_isInDoubt = true;
+        reader.isInDoubt = true;
 
     if (reader.cardReported && (!HasCard(state) || WasSwapped(before, state))) {
         reader.cardReported = false;
@@ -389,12 +396,14 @@ void CChannelPCSC::CChannelPCSCMonitor::LoseReader(Reader& reader)
     Report(reader, EVT_CHANNEL_READER_DISCONNECTED);
 }
 
-void CChannelPCSC::CChannelPCSCMonitor::Report(const Reader& reader, unsigned long event)
+void CChannelPCSC::CChannelPCSCMonitor::Report(Reader& reader, unsigned long event)
 {
     if (IsStopRequested() || m_channel.IsStopping())
         return;
     if (const char* text = GetEventText(event, m_isFirstLook))
         LogPrint(LOG_INFO, "Reader ['%s'] -> %s\n", reader.name.c_str(), text);
+    if (event == EVT_CHANNEL_CARD_INSERTED)
+        reader.isInDoubt = false; // The handler looks at the card.
     m_isReporting = true;
     m_reportedLink = reader.link;
     m_channel.RaiseEvent(reader.name.c_str(), event);

@@ -33,6 +33,7 @@ private:
         std::string name;
         unsigned long state = 0; // as the service told it last
         bool cardReported = false;
+        bool isInDoubt = false; // It may have been away during the last wait, though it looks the same.
         std::shared_ptr<CCardLink> link = std::make_shared<CCardLink>(); // of the card that was reported last
     };
 
@@ -49,7 +50,7 @@ private:
     void CheckCards();
     void UpdateCard(Reader& reader, unsigned long state);
     void LoseReader(Reader& reader);
-    void Report(const Reader& reader, unsigned long event);
+    void Report(Reader& reader, unsigned long event);
 
     CChannelPCSC& m_channel;
     unsigned long m_scope = 0;
@@ -65,5 +66,4 @@ private:
     std::atomic<bool> m_isReporting{false};    // The thread is in an event handler of the manager.
     bool m_findsReaders = true;                // those that are there from the start are found; later ones only connect
     bool m_isFirstLook = false;                // at the readers and cards of a service that has just been reached
-    bool m_isInDoubt = false; // Readers may have been away during the last wait, though they look the same.
 };

@@ -40,6 +40,12 @@ protected:
         handler.Forget();
     }
 
+    static void StandStill()
+    {
+        const std::lock_guard<std::mutex> service(g_pcsc.lock);
+        std::this_thread::sleep_for(std::chrono::milliseconds(2500));
+    }
+
     std::unique_ptr<CCardConnection> Connect()
     {
         return m_channel.Connect("A", CHANNEL_SHARE_SHARED, CHANNEL_PROTOCOL_T0 | CHANNEL_PROTOCOL_T1);
@@ -138,15 +144,40 @@ TEST_F(ScriptedService, ReportsAfterAStandstillOnlyACardThatHasLostItsConnection
         SCOPED_TRACE(isLost);
         if (isLost)
             g_pcsc.answer("SCardEndTransaction", {SCARD_E_INVALID_VALUE});
-        {
-            const std::lock_guard<std::mutex> standstill(g_pcsc.lock);
-            std::this_thread::sleep_for(std::chrono::milliseconds(2500));
-        }
+        StandStill();
         if (isLost)
             EXPECT_THAT(handler.Take(2), ElementsAre("removed A", "inserted A"));
         else
             EXPECT_THAT(handler.Take(0), IsEmpty());
     }
+}
+
+TEST_F(ScriptedService, LeavesTheCardsOfOthersAloneWhenAConnectionIsLost)
+{
+    struct : CConnectingHandler
+    {
+        void OnChannelEvent(const CChannelEvent& event) override
+        {
+            const bool isOurs = std::string(event.GetReaderName()) == "A";
+            isOurs ? CConnectingHandler::OnChannelEvent(event) : CEventRecorder::OnChannelEvent(event);
+        }
+    } handler;
+    CChannelPCSC channel;
+    handler.RegisterChannel(&channel, false);
+    g_pcsc.setReaders({{"A", kCard}, {"B", kCard}});
+    ASSERT_TRUE(channel.Open(CHANNEL_SCOPE_USER));
+    handler.Forget();
+
+    const auto former = std::move(handler.connection);
+    g_pcsc.answer("SCardBeginTransaction", {SCARD_E_INVALID_VALUE});
+    g_pcsc.answer("SCardEndTransaction", {SCARD_E_INVALID_VALUE});
+    EXPECT_FALSE(channel.BeginExclusive(former.get()));
+    EXPECT_THAT(handler.Take(2), ElementsAre("removed A", "inserted A"));
+
+    // After a standstill any card can be another one.
+    g_pcsc.answer("SCardEndTransaction", {SCARD_E_INVALID_VALUE});
+    StandStill();
+    EXPECT_THAT(handler.Take(4), ElementsAre("removed A", "removed B", "inserted A", "inserted B"));
 }
 
 TEST_F(ScriptedService, StartsAgainAfterAFailure)
