@@ -40,10 +40,10 @@ bool CCardLink::IsConnected()
     return m_connection != nullptr;
 }
 
-bool CCardLink::HasCard()
+unsigned long CCardLink::GetCardStatus()
 {
     const std::lock_guard<std::mutex> lock(m_lock);
-    return m_connection != nullptr && m_connection->LookForCard() != CARD_STATUS_ABSENT;
+    return m_connection != nullptr ? m_connection->LookForCard() : CARD_STATUS_UNKNOWN;
 }
 
 /// SCardStatus would tell the same, but not before other programs have ended their transactions.

@@ -35,8 +35,8 @@ class CCardLink
 public:
     void SetConnection(CCardConnectionPCSC* connection);
     bool IsConnected();
-    /// True while there is a connection, and the card at its other end.
-    bool HasCard();
+    /// Of the card at the connection's other end; unknown also without a connection.
+    unsigned long GetCardStatus();
 
     /// The service no longer knows the connection: the card's reader has been away.
     void ReportLoss() { m_isLossReported = true; }

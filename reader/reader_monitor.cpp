@@ -288,7 +288,7 @@ long CChannelPCSC::CChannelPCSCMonitor::WaitForChange(unsigned long timeout)
     // When this takes longer, the machine, this program or the service has stood still.
     const bool hasStoodStill = GetBootTime() - start > timeout + kLongestDelay * (1 + muteCards);
     for (Reader& reader : m_readers)
-        reader.isInDoubt = hasStoodStill;
+        reader.isInDoubt |= hasStoodStill;
     switch (result) {
     case SCARD_S_SUCCESS:
     case SCARD_E_TIMEOUT:
@@ -345,7 +345,10 @@ void CChannelPCSC::CChannelPCSCMonitor::CheckCards()
     if (!isAnyInDoubt)
         return;
     for (Reader& reader : m_readers) {
-        if (!reader.cardReported || (reader.link->IsConnected() ? reader.link->HasCard() : !reader.isInDoubt))
+        const unsigned long unconnected = reader.isInDoubt ? CARD_STATUS_ABSENT : CARD_STATUS_PRESENT;
+        const unsigned long status = reader.link->IsConnected() ? reader.link->GetCardStatus() : unconnected;
+        reader.isInDoubt = status == CARD_STATUS_UNKNOWN; // It may be away right now, so ask again.
+        if (!reader.cardReported || status != CARD_STATUS_ABSENT)
             continue;
         LogPrint(LOG_WARNING, "Reader ['%s'] may have been away, its card is connected anew !\n", reader.name.c_str());
         reader.cardReported = false;
@@ -384,7 +387,7 @@ void CChannelPCSC::CChannelPCSCMonitor::UpdateCard(Reader& reader, unsigned long
         // While a thread still waits for the card, its answer is what is reported.
         if (!m_channel.IsCardAwaited(reader.name))
             Report(reader, EVT_CHANNEL_CARD_INSERTED);
-        if (reader.link->HasCard())
+        if (reader.link->IsConnected())
             reader.state |= SCARD_STATE_INUSE;
     }
 }

@@ -152,6 +152,22 @@ TEST_F(ScriptedService, ReportsAfterAStandstillOnlyACardThatHasLostItsConnection
     }
 }
 
+TEST_F(ScriptedService, AsksAgainForALostCardWhoseReaderIsAwayAtFirst)
+{
+    CConnectingHandler handler;
+    CChannelPCSC channel;
+    ConnectToCard(handler, channel);
+    const auto former = std::move(handler.connection);
+    g_pcsc.setReaders({{"A", kCard | SCARD_STATE_UNAVAILABLE}});
+    g_pcsc.answer("SCardBeginTransaction", {SCARD_E_INVALID_VALUE});
+    EXPECT_FALSE(channel.BeginExclusive(former.get()));
+    std::this_thread::sleep_for(std::chrono::milliseconds(1100)); // The monitor looks once a second.
+    EXPECT_THAT(handler.Take(0), IsEmpty());
+    g_pcsc.answer("SCardEndTransaction", {SCARD_E_INVALID_VALUE});
+    g_pcsc.setReaders({{"A", kCard}});
+    EXPECT_THAT(handler.Take(2), ElementsAre("removed A", "inserted A"));
+}
+
 TEST_F(ScriptedService, LeavesTheCardsOfOthersAloneWhenAConnectionIsLost)
 {
     struct : CConnectingHandler
