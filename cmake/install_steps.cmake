@@ -18,13 +18,17 @@ function(talvo_make_folder folder)
 endfunction()
 
 # Sample settings never replace somebody's own. They are not in the list of installed files, so uninstalling keeps them.
+# They get their name when they are whole: what a full disk leaves of them must not be taken for somebody's own.
 function(talvo_put_settings sample)
   cmake_path(GET sample FILENAME name)
-  if(EXISTS "$ENV{DESTDIR}${talvo_settings}/${name}")
-    message(STATUS "Keeping: $ENV{DESTDIR}${talvo_settings}/${name}")
+  set(settings "$ENV{DESTDIR}${talvo_settings}/${name}")
+  if(EXISTS "${settings}")
+    message(STATUS "Keeping: ${settings}")
   else()
+    message(STATUS "Installing: ${settings}")
     talvo_make_folder("${talvo_settings}")
-    file(INSTALL "${sample}" DESTINATION "${talvo_settings}")
+    file(INSTALL "${sample}" DESTINATION "${talvo_settings}" MESSAGE_NEVER RENAME "${name}.new")
+    file(RENAME "${settings}.new" "${settings}")
   endif()
 endfunction()
 

@@ -129,3 +129,12 @@ TEST_F(KeySettings, UninstallingByTheListLeavesOnlyTheSettings)
     EXPECT_EQ("", Run("sed \"s|^|$PWD/root|\" build/install_manifest.txt | xargs -d '\\n' rm"));
     EXPECT_EQ("root/usr/local/etc/vandor/talvoproxy.x64.cfg ", Run("find root -type f"));
 }
+
+TEST_F(KeySettings, ComeWithWholeSampleSettingsAfterTheDiskWasFull)
+{
+    Configure("");
+    // The settings don't fit into a block of 512 bytes, and all that comes before them does.
+    EXPECT_THAT(Run("trap '' XFSZ; ulimit -f 1; DESTDIR=$PWD/root " CMAKE " --install build"), HasSubstr("FAILED"));
+    Install();
+    EXPECT_EQ("", Run("cmp '" SOURCE_FOLDER "/packaging/config/talvoproxy.x64.cfg' root/usr/local/etc/vandor/*.cfg"));
+}
