@@ -130,6 +130,19 @@ TEST_F(KeySettings, UninstallingByTheListLeavesOnlyTheSettings)
     EXPECT_EQ("root/usr/local/etc/vandor/talvoproxy.x64.cfg ", Run("find root -type f"));
 }
 
+TEST_F(KeySettings, MakeAPackageOnlyWithSignatures)
+{
+    const std::string makePackage = CMAKE " --build build --target package";
+    Configure("-DTALVO_SIGNING_KEY=$PWD/own.pem");
+    EXPECT_THAT(Run(makePackage), Not(HasSubstr("FAILED")));
+    Run("dpkg-deb -x build/talvo_*.deb root && rm build/talvo_*.deb");
+    EXPECT_TRUE(IsSignedWithOwnKey());
+
+    Run(CMAKE " -DTALVO_SIGNING_KEY= -DTALVO_MODULE_KEY=$PWD/own.der build");
+    EXPECT_THAT(Run(makePackage), HasSubstr("-DTALVO_SIGNING_KEY=FILE"));
+    EXPECT_EQ("", Run("find build -name '*.deb'"));
+}
+
 TEST_F(KeySettings, ComeWithWholeSampleSettingsAfterTheDiskWasFull)
 {
     Configure("");

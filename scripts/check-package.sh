@@ -1,0 +1,32 @@
+#!/usr/bin/env bash
+# Installs the Debian package, sees a card with it, and purges it. It wants a machine that is thrown away:
+# scripts/on-debian.sh trixie scripts/check-package.sh
+set -euo pipefail
+cd "$(dirname "$0")/.."
+[ -z "$(find /usr/local -type f)" ] || { sed -n '2,3s/^# //p' "$0" >&2; exit 2; }
+
+scripts/setup.sh demo
+scripts/package.sh
+cmake --build --preset release --target simreader simcard
+
+# On some machines /usr/local is a link, and some had the product before it was a package.
+mv /usr/local /srv/local
+ln -s /srv/local /usr/local
+settings=/usr/local/etc/vandor/talvoproxy.x64.cfg
+mkdir -p "${settings%/*}"
+echo Module1=libtalvokcm11.so >$settings
+
+# The second time it is an upgrade.
+export DEBIAN_FRONTEND=noninteractive
+for _ in 1 2; do
+  apt-get install -y -q --reinstall ./build/release/talvo_*.deb </dev/null
+done
+[ "$(cat $settings)" = Module1=libtalvokcm11.so ]
+
+# The proxy shows only the cards of signed modules.
+build/release/simreader "Talvo Reader" -- timeout 60 bash -c '
+  coproc { exec build/release/simcard ias --socket "$READER1"; }
+  until p11tool --provider=/usr/local/lib/libtalvoproxyp11.so --list-tokens | grep Label; do sleep 0.1; done'
+
+apt-get purge -y -q talvo
+[ -L /usr/local ] && [ -z "$(find /usr/local/ -name '*talvo*')" ]
