@@ -161,11 +161,20 @@ void CUIPinProviderWx::focusEntry()
 void CUIPinProviderWx::OnDetailsToggle(wxCommandEvent&)
 {
     showDetails(!m_areDetailsShown);
-    GetSizer()->SetSizeHints(this);
-
-    // A window that grows downwards may leave a small screen.
     const wxRect screen = wxDisplay(this).GetClientArea();
+    auto* parts = static_cast<wxBoxSizer*>(GetSizer());
+    parts->SetOrientation(wxVERTICAL);
+    const wxSize below = ClientToWindowSize(parts->CalcMin());
+    if (below.y > screen.height && 2 * below.x <= screen.width) { // as where everything is shown twice as large
+        m_controls.details->SetMinSize(parts->CalcMin().x, -1);
+        m_controls.detailsLine->Hide();
+        parts->SetOrientation(wxHORIZONTAL);
+    }
+    parts->SetSizeHints(this);
+
+    // A window that grows may leave a small screen.
     const wxRect window = GetRect();
-    if (window.GetBottom() > screen.GetBottom())
-        Move(window.x, std::max(screen.y, screen.GetBottom() - window.height));
+    if (!screen.Contains(window))
+        Move(std::max(screen.x, std::min(window.x, screen.GetRight() - window.width)),
+             std::max(screen.y, std::min(window.y, screen.GetBottom() - window.height)));
 }

@@ -111,7 +111,9 @@ CLayout::CLayout(wxDialog* window, pin_dialog_controls& controls)
     m_headingFont = wxFontInfo(10).FaceName(face).Bold();
     m_linkFont = wxFontInfo(9).FaceName(face).Underlined();
     window->SetBackgroundColour(*wxWHITE);
-    window->SetSizer(m_rows);
+    auto* parts = new wxBoxSizer(wxVERTICAL); // the rows, and below or beside them the details
+    parts->Add(m_rows, wxSizerFlags().Expand());
+    window->SetSizer(parts);
 }
 
 template <typename Control, typename... Args>
@@ -245,7 +247,7 @@ wxControl* CLayout::MakeLink()
 
 void CLayout::MakeDetails()
 {
-    wxSizer* details = AddSection(m_rows, 0);
+    wxSizer* details = AddSection(m_window->GetSizer(), 0);
     m_controls.details = details;
 
     wxSizer* operation = AddSection(details);

@@ -49,7 +49,8 @@ private:
 class CTestDisplay : public CTestService
 {
 public:
-    CTestDisplay() : CTestService("Xvfb -displayfd 1 -screen 0 800x800x24 -nolisten tcp")
+    explicit CTestDisplay(const std::string& size = "800x800")
+        : CTestService("Xvfb -displayfd 1 -screen 0 " + size + "x24 -nolisten tcp")
     {
         setenv("DISPLAY", (":" + ReadLine()).c_str(), 1);
         unsetenv("WAYLAND_DISPLAY");

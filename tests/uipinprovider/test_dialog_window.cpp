@@ -24,6 +24,7 @@
 #include <wx/button.h>
 #include <wx/checkbox.h>
 #include <wx/clipbrd.h>
+#include <wx/display.h>
 #include <wx/image.h>
 #include <wx/sizer.h>
 #include <wx/stattext.h>
@@ -83,7 +84,7 @@ private:
         GetFunction<void(void*, void*, unsigned)>("gtk_style_context_add_provider_for_screen")(screen, style, 600);
     }
 
-    CTestDisplay m_display;
+    CTestDisplay m_display{"1280x650"}; // Not every dialog has room for its details below.
 };
 
 /// Lets the window do what is due, and what becomes due meanwhile.
@@ -312,6 +313,7 @@ TEST_F(DialogWindow, CutsNothingOffInAnyLanguage)
             dialog.Show();
             Wait(std::chrono::milliseconds(30));
 
+            EXPECT_TRUE(wxDisplay(&dialog).GetGeometry().Contains(dialog.GetScreenRect()));
             std::vector<wxWindow*> controls;
             ListVisible(&dialog, controls);
             EXPECT_GT(controls.size(), 20u);
