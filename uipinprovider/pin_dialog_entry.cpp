@@ -64,6 +64,7 @@ void CUIPinProviderWx::OnFieldText(EPinEntry entry)
     wxTextCtrl* field = m_controls.entries[entry].field;
     const value_room value = getValue(entry);
     const long cursor = field->GetInsertionPoint();
+    const long behindCursor = field->GetLastPosition() - cursor;
     {
         const wxString text = field->GetValue();
         const std::wstring_view typed(text.wc_str(), text.length());
@@ -71,7 +72,7 @@ void CUIPinProviderWx::OnFieldText(EPinEntry entry)
         ApplyEdit(value.data, value.size, typed, static_cast<size_t>(cursor));
     }
     field->ChangeValue(wxString(kMaskCharacter, CountCharacters(value.data, value.size)));
-    field->SetInsertionPoint(cursor);
+    field->SetInsertionPoint(field->GetLastPosition() - behindCursor); // what was pasted can be shorter now
     validateEntry(entry != PIN_ENTRY_CURRENT);
 }
 

@@ -421,16 +421,17 @@ TEST_F(DialogWindow, TakesAPastedPinWithoutWhatStoodBehindIt)
     CTestManager manager(UI_PIN_PP_OP_VERIFY | kPin);
     CTestDialog dialog(manager);
     dialog.Appear();
+    Act("key 5 Left"); // what is typed next goes before it
     const wxClipboardLocker clipboard;
     for (const wchar_t* text : {L"1é \n", L"3\n4"}) { // the second one is refused
         wxTheClipboard->SetData(new wxTextDataObject(text));
         Act("key ctrl+v");
         Wait();
-        EXPECT_EQ("1é", manager.GetCurrent());
-        EXPECT_EQ(wxString(kMaskCharacter, 2), dialog.GetField(PIN_ENTRY_CURRENT)->GetValue());
+        EXPECT_EQ("1é5", manager.GetCurrent());
+        EXPECT_EQ(wxString(kMaskCharacter, 3), dialog.GetField(PIN_ENTRY_CURRENT)->GetValue());
     }
     Act("key 3");
-    EXPECT_EQ("1é3", manager.GetCurrent());
+    EXPECT_EQ("1é35", manager.GetCurrent());
 }
 
 TEST_F(DialogWindow, WarnsOfAnythingButDigits)
