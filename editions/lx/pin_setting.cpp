@@ -5,6 +5,7 @@
 #include "token/session_rules.h"
 #include "token_ias/admin/pin_steps.h"
 #include "token_ias/card/pin_refusals.h"
+#include "token_ias/login/pin_state.h"
 
 #include <iterator>
 
@@ -59,7 +60,8 @@ void SetPinWithAdminKey(CMDWrapper& wrapper, unsigned long role, const CSecureBy
     if (wrapper.MS3DesUnblockRolePin(role, pin.data(), pin.size()))
         return;
     const unsigned long error = wrapper.GetLastError();
-    throw CP11Exception(error == kNtePerm ? CKR_PIN_LOCKED : GetPinChangeFailure(error, kTriesNotReported, 0));
+    const std::optional<pin_state> state = FindPinState(wrapper, role);
+    throw CP11Exception(GetPinChangeFailure(error, state ? state->triesLeft : kTriesNotReported, 0));
 }
 
 bool IsSettableWithAdminKey(CMDWrapper& wrapper, unsigned long role)

@@ -21,7 +21,7 @@ void LeaveDefaultPin(CMDWrapper& wrapper, unsigned long role);
 /// Does the same after `entry`, the dialog in which the PIN pad replaces the role's default PIN.
 void LeaveDefaultPinOnPinPad(CMDWrapper& wrapper, unsigned long role, const std::function<void()>& entry);
 
-/// For an authenticated administrator. CKR_PIN_LOCKED when the card doesn't let the key set this PIN.
+/// For an authenticated administrator. CKR_PIN_LOCKED when the key can't unblock a locked PIN.
 void SetPinWithAdminKey(CMDWrapper& wrapper, unsigned long role, const CSecureBytes& pin);
 /// Whether the card lets the administrator's key do that.
 [[nodiscard]] bool IsSettableWithAdminKey(CMDWrapper& wrapper, unsigned long role);

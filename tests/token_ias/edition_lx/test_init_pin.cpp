@@ -35,7 +35,7 @@ TEST(LxInitPin, NeedsNoUnblockingPinWithTheKey)
         ASSERT_EQ(CKR_OK, loginWithResponse(session));
         EXPECT_EQ(CKR_PIN_LEN_RANGE, session.initPin("24"));
         module.card().fault(CardFault::Status, 1, kResetRetryCounter, 0x6985);
-        EXPECT_EQ(CKR_PIN_LOCKED, session.initPin(kNewPin));
+        EXPECT_EQ(triesOf(module.card(), kUser) == 0 ? CKR_PIN_LOCKED : CKR_DEVICE_ERROR, session.initPin(kNewPin));
 
         module.card().takeCommands();
         EXPECT_EQ(CKR_OK, session.initPin(kNewPin));
