@@ -6,6 +6,7 @@
 #include "uipinprovider/display_watch.h"
 #include "uipinprovider/entry_validation.h"
 
+#include <chrono>
 #include <wx/bitmap.h>
 #include <wx/dialog.h>
 #include <wx/timer.h>
@@ -203,9 +204,10 @@ protected:
     CSecureBytes m_newValues[2];    // as typed; a value that is too long has room, too
     wxString m_pendingStatus;       // a message of the PIN pad that the next key takes away
     int m_cacheSeconds = 0;         // A cached PIN stays valid for so long.
-    long m_lastEnter = 0;           // when it was pressed; 0 after any other key
     bool m_areDetailsShown = false;
     bool m_isRunGuardTaken = false; // Only the main thread touches it.
+    /// When Enter was handled last; long ago after any other key.
+    std::chrono::steady_clock::time_point m_lastEnter;
 
     CDisplayWatch m_displayWatch;
     wxTimer m_entryTimer;

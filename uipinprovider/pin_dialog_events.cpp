@@ -7,6 +7,7 @@
 #include "uipinprovider/masked_entry.h"
 
 #include <algorithm>
+#include <chrono>
 #include <climits>
 #include <utility>
 #include <wx/app.h>
@@ -17,9 +18,11 @@
 
 namespace {
 
+using clock = std::chrono::steady_clock;
+
 constexpr int kPadMessageTime = 3000; // ms
 constexpr int kSecond = 1000;
-constexpr long kDoublePress = 700; // ms; a keyboard begins to repeat a held key sooner
+constexpr std::chrono::milliseconds kDoublePress(700); // a keyboard begins to repeat a held key sooner
 
 bool IsEnter(const wxKeyEvent& event)
 {
@@ -69,6 +72,7 @@ void CUIPinProviderWx::OnOkClick(wxCommandEvent&)
         enableOk(false, wxColour(209, 237, 235));
         focusEntry();
         restartEntryTimer();
+        m_lastEnter = clock::now();       // What was pressed while the card took its time comes from here on.
         wxTheApp->ProcessPendingEvents(); // the tries left come before what was typed meanwhile
     }
     LogLeave("CUIPinProviderWx::OnOkClick( %s )\n", TrueFalseCapitals(accepted));
@@ -144,8 +148,8 @@ void CUIPinProviderWx::OnKeyDown(wxKeyEvent& event)
     restartEntryTimer();
     // The second Enter of a double one, or a held one, comes too soon to be meant for what the first has led to: a
     // locked PIN gives Cancel the focus.
-    const long time = IsEnter(event) ? event.GetTimestamp() : 0;
-    if (time - std::exchange(m_lastEnter, time) < kDoublePress && time != 0)
+    const clock::time_point time = IsEnter(event) ? clock::now() : clock::time_point();
+    if (time - std::exchange(m_lastEnter, time) < kDoublePress && IsEnter(event))
         return;
     const wxWindow* focus = FindFocus();
     if (!IsEnter(event) || dynamic_cast<const wxButton*>(focus) != nullptr) {

@@ -376,14 +376,16 @@ TEST_F(DialogWindow, TakesEnterForOkOrForTheFieldThatIsDueAndNeverForCancel)
 
 TEST_F(DialogWindow, StaysWithItsMessageWhenADoubleEnterHasLockedThePin)
 {
-    CTestManager manager(UI_PIN_PP_OP_VERIFY | kPin);
-    manager.SetParam(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS, uint64_t{1});
-    CTestDialog dialog(manager);
-    dialog.Appear();
-    Act("key --delay 0 9 9 9 9 Return Return");
-    EXPECT_EQ("OK 9999;", manager.decisions);
-    EXPECT_EQ("PIN is locked.", dialog.GetStatus());
-    EXPECT_TRUE(dialog.m_controls.cancel->HasFocus());
+    for (const char* pause : {"0", "1"}) { // the second one: while a slow card checks the PIN
+        CTestManager manager(UI_PIN_PP_OP_VERIFY | kPin);
+        manager.SetParam(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS, uint64_t{1});
+        CTestDialog dialog(manager);
+        dialog.Appear();
+        Act(std::string("key --delay 0 9 9 9 9 Return sleep ") + pause + " key Return");
+        EXPECT_EQ("OK 9999;", manager.decisions);
+        EXPECT_EQ("PIN is locked.", dialog.GetStatus());
+        EXPECT_TRUE(dialog.m_controls.cancel->HasFocus());
+    }
 }
 
 TEST_F(DialogWindow, CancelsOnlyWhenToldTo)
