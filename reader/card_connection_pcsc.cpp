@@ -21,11 +21,6 @@ constexpr uint64_t kReleaseTimeout = 3000;
 
 unsigned long GetCardCounter(const CPCSCReaderState& reader) { return reader.state >> 16; }
 
-bool IsConnectionUnknown(long result)
-{
-    return result == SCARD_E_INVALID_VALUE || result == SCARD_E_INVALID_HANDLE || result == SCARD_E_READER_UNAVAILABLE;
-}
-
 } // namespace
 
 void CCardLink::SetConnection(CCardConnectionPCSC* connection)
@@ -44,6 +39,13 @@ unsigned long CCardLink::GetCardStatus()
 {
     const std::lock_guard<std::mutex> lock(m_lock);
     return m_connection != nullptr ? m_connection->LookForCard() : CARD_STATUS_UNKNOWN;
+}
+
+bool IsCardLost(long result)
+{
+    constexpr long kLosses[] = {SCARD_E_INVALID_VALUE,  SCARD_E_INVALID_HANDLE, SCARD_E_READER_UNAVAILABLE,
+                                SCARD_E_UNKNOWN_READER, SCARD_E_NO_SMARTCARD,   SCARD_W_REMOVED_CARD};
+    return std::find(std::begin(kLosses), std::end(kLosses), result) != std::end(kLosses);
 }
 
 /// SCardStatus would tell the same, but not before other programs have ended their transactions.
@@ -96,7 +98,7 @@ template <typename Function, typename... Args>
 long CCardConnectionPCSC::MakeCall(const std::shared_ptr<Exchange>& exchange, Function function, Args... args)
 {
     const long result = m_caller->Make([exchange, function, args...] { return CallPcsc(function, args...); });
-    if (IsConnectionUnknown(result)) {
+    if (IsCardLost(result)) {
         m_status = CARD_STATUS_ABSENT; // for the monitor, which may look while this thread is still busy here
         if (m_link)
             m_link->ReportLoss();
@@ -108,9 +110,9 @@ long CCardConnectionPCSC::MakeCall(const std::shared_ptr<Exchange>& exchange, Fu
 /// ours, and outside it the end of one that never began.
 bool CCardConnectionPCSC::IsKnown()
 {
-    return !IsConnectionUnknown(IsInTransaction() ? MakeCall(nullptr, SCardStatus, m_handle, nullptr, nullptr, nullptr,
-                                                             nullptr, nullptr, nullptr)
-                                                  : MakeCall(nullptr, SCardEndTransaction, m_handle, SCARD_LEAVE_CARD));
+    return !IsCardLost(IsInTransaction() ? MakeCall(nullptr, SCardStatus, m_handle, nullptr, nullptr, nullptr, nullptr,
+                                                    nullptr, nullptr)
+                                         : MakeCall(nullptr, SCardEndTransaction, m_handle, SCARD_LEAVE_CARD));
 }
 
 unsigned long CCardConnectionPCSC::AskCardStatus()

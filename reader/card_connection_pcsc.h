@@ -27,6 +27,9 @@ struct CPCSCCard
     bool isInTransaction = false;
 };
 
+/// Whether a call has failed because the card or its reader has been away. It may be back, and look the same.
+bool IsCardLost(long result);
+
 class CCardConnectionPCSC;
 
 /// Leads the reader monitor from a card that it has reported to the connection that the event handler has made to it.
@@ -38,7 +41,7 @@ public:
     /// Of the card at the connection's other end; unknown also without a connection.
     unsigned long GetCardStatus();
 
-    /// The service no longer knows the connection: the card's reader has been away.
+    /// The card or its reader has been away.
     void ReportLoss() { m_isLossReported = true; }
     /// Whether that has happened since the last call.
     bool TakeLoss() { return m_isLossReported.exchange(false); }

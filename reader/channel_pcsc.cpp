@@ -142,6 +142,8 @@ std::unique_ptr<CCardConnection> CChannelPCSC::MakeConnection(const char* reader
             ReleaseContext(card.context);
             error = SCARD_E_NO_MEMORY;
         }
+    } else if (const auto link = m_monitor->GetCardLink(); link != nullptr && IsCardLost(error)) {
+        link->ReportLoss();
     }
     Report(error);
     LogLeave("CChannelPCSC::Connect( %p )\n", static_cast<void*>(connection.get()));

@@ -135,6 +135,18 @@ TEST_F(ScriptedService, ReportsACardAnewWhoseConnectionTheServiceNoLongerKnows)
     EXPECT_THAT(handler.Take(0), IsEmpty());
 }
 
+TEST_F(ScriptedService, ReportsACardAgainWhoseReaderWasAwayWhenTheHandlerConnected)
+{
+    CConnectingHandler handler;
+    CChannelPCSC channel;
+    handler.RegisterChannel(&channel, false);
+    ASSERT_TRUE(channel.Open(CHANNEL_SCOPE_USER));
+    g_pcsc.answer("SCardConnect", {SCARD_E_NO_SMARTCARD, SCARD_W_UNRESPONSIVE_CARD});
+    g_pcsc.setReaders({{"A", kCard}});
+    // The second time the card itself has failed.
+    EXPECT_THAT(handler.Take(4), ElementsAre("connected A", "inserted A", "removed A", "inserted A"));
+}
+
 TEST_F(ScriptedService, ReportsAfterAStandstillOnlyACardThatHasLostItsConnection)
 {
     CConnectingHandler handler;
