@@ -469,6 +469,21 @@ TEST_F(CardAccess, DoesNotGoOnWithACardThatCameDuringASleep)
     EXPECT_NE(0, Send());
 }
 
+TEST_F(CardAccess, IsBackAfterASleepDuringALongCommand)
+{
+    std::unique_lock<std::mutex> slowCard(m_plug.cardLock());
+    auto sent = std::async(std::launch::async, [&] { return Send(); });
+    EXPECT_EQ(std::future_status::timeout, sent.wait_for(milliseconds(200)));
+    auto woken = std::async(std::launch::async, [&] { m_service.sleep(milliseconds(0), {{"Test Reader", &m_plug}}); });
+    EXPECT_EQ(std::future_status::timeout, woken.wait_for(milliseconds(200)));
+    slowCard.unlock();
+    woken.get();
+    sent.wait();
+    m_connection = Connect();
+    ASSERT_NE(nullptr, m_connection);
+    EXPECT_EQ(0, Send());
+}
+
 TEST_F(CardAccess, TellsThatItIsThereDuringALongCommandOfAnotherProgram)
 {
     const std::unique_ptr<CCardConnection> other = Connect();

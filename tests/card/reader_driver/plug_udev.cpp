@@ -56,6 +56,15 @@ bool isNews(const std::string& name, bool added)
     return added ? g_readers.insert(name).second : g_readers.erase(name);
 }
 
+/// pcscd refuses a reader that comes back while a program's call still keeps the driver of the last one open.
+void waitForLastDriver(const std::string& name)
+{
+    constexpr int kLongestWait = 1000;
+    const std::string file = busFolder() + "/" + name + ".open";
+    for (int i = 0; i < kLongestWait && access(file.c_str(), F_OK) == 0; ++i)
+        usleep(1000);
+}
+
 } // namespace
 
 EXPORT void* udev_new() { return &g_object; }
@@ -81,6 +90,8 @@ EXPORT udev_device* udev_monitor_receive_device(void*)
     const bool added = event->mask & IN_CREATE;
     if (event->len == 0 || !isReader(event->name) || !isNews(event->name, added))
         return nullptr;
+    if (added)
+        waitForLastDriver(event->name);
     return newDevice(event->name, added ? "add" : "remove");
 }
 

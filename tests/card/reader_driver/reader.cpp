@@ -52,6 +52,7 @@ Reader::Reader(const std::string& socketPath)
     : m_path(socketPath.substr(0, socketPath.rfind('.'))), m_listener(listenAt(socketPath)),
       m_pinPad(readMode(m_path + ".pad"))
 {
+    std::ofstream(m_path + ".open");
     pollfd card{m_listener, POLLIN, 0};
     if (unlink((m_path + ".card").c_str()) == 0) // The card is in the reader already.
         poll(&card, 1, kCardPatience);
@@ -61,6 +62,7 @@ Reader::~Reader()
 {
     close(m_listener);
     close(m_card);
+    unlink((m_path + ".open").c_str());
 }
 
 bool Reader::hasCard()
