@@ -12,9 +12,11 @@ cmake --build --preset release --target simreader simcard
 # On some machines /usr/local is a link, and some had the product before it was a package.
 mv /usr/local /srv/local
 ln -s /srv/local /usr/local
+cmake --install build/release >/dev/null
 settings=/usr/local/etc/vandor/talvoproxy.x64.cfg
-mkdir -p "${settings%/*}"
+shared_settings=/usr/local/etc/vandor/talvolxcm.x64.cfg
 echo Module1=libtalvokcm11.so >$settings
+ln -sf /net/office.cfg $shared_settings
 
 # The second time it is an upgrade.
 export DEBIAN_FRONTEND=noninteractive
@@ -22,6 +24,7 @@ for _ in 1 2; do
   apt-get install -y -q --reinstall ./build/release/talvo_*.deb </dev/null
 done
 [ "$(cat $settings)" = Module1=libtalvokcm11.so ]
+[ -L $shared_settings ]
 
 # The proxy shows only the cards of signed modules.
 build/release/simreader "Talvo Reader" -- timeout 60 bash -c '

@@ -94,6 +94,11 @@ TEST_F(KeySettings, LetInstallingSignWithThePrivateKey)
     m_folder.Write(settings, "Module1=mine.so");
     EXPECT_THAT(Install(), Not(HasSubstr("FAILED")));
     EXPECT_EQ("Module1=mine.so", m_folder.Read(settings));
+
+    // A link may lead to a place that is out of reach now.
+    Run("ln -sf /net/office.cfg " + std::string(settings));
+    Install();
+    EXPECT_EQ("/net/office.cfg ", Run("readlink " + std::string(settings)));
 }
 
 TEST_F(KeySettings, PutNoFileInPlaceBeforeItIsSigned)
