@@ -1,5 +1,6 @@
 #include "uipinprovider/gtk_calls.h"
 
+#include <cstdint>
 #include <cstring>
 #include <dlfcn.h>
 #include <wx/window.h>
