@@ -18,7 +18,8 @@ for kind in "${key_kinds[@]:1}"; do
   openssl dgst -sha256 -engine pkcs11 -keyform engine -sign "$(key_uri brought)" -out letter.sig letter.txt
   check_signature brought letter.sig
   openssl req -new -engine pkcs11 -keyform engine -key "$(key_uri brought)" -subj /CN=brought -out brought.csr
-  openssl req -verify -in brought.csr -noout -pubkey | cmp - brought.pub
+  openssl req -verify -in brought.csr -noout -pubkey -out requested.pub
+  cmp requested.pub brought.pub
 done
 
 step "A program that the settings do not name gets in through 'p11-kit remote'"
