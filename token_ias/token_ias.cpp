@@ -3,6 +3,7 @@
 #include "token_ias/token_ias.h"
 
 #include "common/edition.h"
+#include "token/require.h"
 #include "token/token_information.h"
 #include "token_ias/ias_dialect.h"
 #include "token_ias/mechanism_table.h"
@@ -10,12 +11,6 @@
 #include "token_ias/variant/admin_key_end.h"
 
 namespace {
-
-bool HasOurApplet(CChannel* channel, CCardConnection* connection)
-{
-    const CChannelLocker lock(channel, connection);
-    return CMDWrapper::Initialize(channel, connection, false) != nullptr;
-}
 
 /// A PIN pad serves only with a card that gives session PINs: the token must be able to present the PIN again.
 bool HasUsablePinPad(const CCardAccess& card, CPinPadConfig& config)
@@ -84,7 +79,8 @@ CP11TokenIAS::~CP11TokenIAS()
 
 bool CP11TokenIAS::IsKnown()
 {
-    return CMethodFrame(kIasDialect, __func__).Run([&] { return probeCard(HasOurApplet); });
+    const auto open = [&](CChannel* channel, CCardConnection* connection) { return m_card.Open(channel, connection); };
+    return CMethodFrame(kIasDialect, __func__).Run([&] { return probeCard(open); });
 }
 
 void CP11TokenIAS::Initialize()
@@ -94,9 +90,9 @@ void CP11TokenIAS::Initialize()
 
 void CP11TokenIAS::readCard()
 {
-    m_card.Attach(m_slot->GetChannel(), GetCardConnection());
+    const bool isOpen = m_card.GetCard() != nullptr || m_card.Open(m_slot->GetChannel(), GetCardConnection());
+    Require(isOpen, CKR_TOKEN_NOT_RECOGNIZED);
     const CChannelLocker lock = m_card.Lock();
-    m_card.Open();
     m_loginState.Initialize();
     ReadTokenSettings(*this);
     if (HasUsablePinPad(m_card, m_dialogs))

@@ -24,7 +24,7 @@ ModuleSetup withTwoRsaKeys()
 TEST(CardCommands, StayWithinTheirBudgets)
 {
     TestModule module(withTwoRsaKeys());
-    expectAtMost(33, "insertion", module);
+    expectAtMost(26, "insertion", module);
     const Session session = module.open();
     expectAtMost(44, "first_session", module);
     ASSERT_EQ(CKR_OK, session.login());

@@ -7,23 +7,22 @@
 
 CCardAccess::CCardAccess(CP11Token& token, CMDWrapperConfig* config) : m_token(token), m_config(config) {}
 
-void CCardAccess::Attach(CChannel* channel, CCardConnection* connection)
+bool CCardAccess::Open(CChannel* channel, CCardConnection* connection)
 {
+    m_card = CMDWrapper::Initialize(channel, connection, true);
+    if (m_card == nullptr)
+        return false;
     m_channel = channel;
     m_connection = connection;
-}
-
-void CCardAccess::Open()
-{
-    m_card = CMDWrapper::Initialize(m_channel, m_connection, true);
-    Require(m_card != nullptr, CKR_TOKEN_NOT_RECOGNIZED);
+    return true;
 }
 
 void CCardAccess::Close()
 {
     CMDWrapper::Finalize(m_card.release());
     EndKeptTransaction();
-    Attach(nullptr, nullptr);
+    m_channel = nullptr;
+    m_connection = nullptr;
 }
 
 void CCardAccess::KeepTransaction(CChannelLocker& lock)

@@ -27,14 +27,13 @@ public:
 
     // --- life
 
-    /// From here on Lock and GetConnection work. Both stay the caller's and must live until Close.
-    void Attach(CChannel* channel, CCardConnection* connection);
-    /// Builds the card object; CKR_TOKEN_NOT_RECOGNIZED when the card is not of this edition, or not genuine.
-    void Open();
+    /// Builds the card object; false when the card is not of this edition, or not genuine. Both arguments stay the
+    /// caller's and must live until Close.
+    [[nodiscard]] bool Open(CChannel* channel, CCardConnection* connection);
     /// Releases the card object, ends a kept transaction and forgets the connection.
     void Close();
 
-    // Null before Attach or Open, and after Close.
+    // Null before Open and after Close.
     CChannel* GetChannel() const { return m_channel; }
     CCardConnection* GetConnection() const { return m_connection; }
     c_ias_card* GetCard() const { return m_card.get(); }
