@@ -5,6 +5,8 @@
 #include "ias/records/card_templates.h"
 #include "ias/transport/applet_transport.h"
 
+#include <optional>
+
 class c_ias_aes_provider;
 
 /// Each operation returns true on success; otherwise get_last_error tells why, and get_last_sw what the card said. One
@@ -21,7 +23,10 @@ public:
     /// The applet by its identifier, or a directory by its name.
     [[nodiscard]] bool select_file_name(const void* name, uint64_t length, c_ias_fcp* fcp = nullptr);
     /// From the master file on, which the path leaves out.
-    [[nodiscard]] bool select_file_path(const void* path, uint64_t length);
+    [[nodiscard]] bool select_file_path(const void* path, uint64_t length, c_ias_fcp* fcp = nullptr);
+    /// A file of the master file or of a directory there, whatever is selected. Takes one command, unless the card
+    /// wants each step of a path by itself.
+    [[nodiscard]] bool select_file_in(uint16_t directory, uint16_t id, c_ias_fcp* fcp = nullptr);
     [[nodiscard]] bool create_file(const c_ias_fcp& fcp);
     /// 0 stands for the current file; another one is selected first.
     [[nodiscard]] bool delete_file(uint16_t id);
@@ -110,4 +115,5 @@ private:
 
     uint8_t m_serial[kCplcSerialLength] = {};
     bool m_has_serial = false;
+    std::optional<bool> m_takes_path[2]; // to a file in a directory, and in the master file; once that is known
 };

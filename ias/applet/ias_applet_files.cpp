@@ -5,6 +5,8 @@
 
 namespace {
 
+constexpr uint16_t kMasterFile = 0x3F00;
+
 // A command has room for offsets below this one; others travel in an element.
 constexpr uint32_t kFarOffset = 0x8000;
 constexpr uint32_t kLongestFile = 0x10000;
@@ -45,9 +47,32 @@ bool c_ias_applet::select_file_name(const void* name, uint64_t length, c_ias_fcp
     return select(__func__, 0x04, name, length, fcp);
 }
 
-bool c_ias_applet::select_file_path(const void* path, uint64_t length)
+bool c_ias_applet::select_file_path(const void* path, uint64_t length, c_ias_fcp* fcp)
 {
-    return select(__func__, 0x08, path, length, nullptr);
+    return select(__func__, 0x08, path, length, fcp);
+}
+
+/// Nobody knows whether every card tells of a file that is named by its path. So until one has done it, a refusal
+/// counts only when the single steps end in one, too.
+bool c_ias_applet::select_file_in(uint16_t directory, uint16_t id, c_ias_fcp* fcp)
+{
+    const bool is_in_root = directory == kMasterFile;
+    const uint8_t path[] = {high(directory), low(directory), high(id), low(id)};
+    const size_t start = is_in_root ? 2 : 0;
+    std::optional<bool>& takes_path = m_takes_path[is_in_root];
+    if (takes_path.value_or(true)) {
+        c_ias_fcp unused;
+        const bool selected = select_file_path(path + start, sizeof path - start, fcp != nullptr ? fcp : &unused);
+        if (selected)
+            takes_path = true;
+        if (takes_path || get_last_sw() == 0)
+            return selected;
+    }
+    const bool selected = select_file(kMasterFile) &&
+                          (is_in_root ? select_file(id, fcp) : select_file(directory) && select_file_df(id, fcp));
+    if (selected)
+        takes_path = false;
+    return selected;
 }
 
 bool c_ias_applet::create_file(const c_ias_fcp& fcp) { return send_object(__func__, {0x00, 0xE0, 0x00, 0x00}, fcp); }

@@ -25,13 +25,12 @@ bool c_ias_file_list_store::read(c_ias_file_info_list& list)
 int c_ias_file_list_store::read_files(s_files& files, uint64_t length)
 {
     int latest = -1;
-    select_master_file(m_applet);
     for (int i = 0; i < 2; ++i) {
         s_file& file = files[i];
         file.id = get_expected_file_id(kTurns[i]);
         c_ias_fcp fcp;
         uint16_t size = 0;
-        file.exists = m_applet.select_file(file.id, &fcp);
+        file.exists = m_applet.select_file_in(get_expected_file_id(kLayoutMasterFile), file.id, &fcp);
         if (!file.exists) {
             require_ias(m_applet.get_last_error() == kScardFileNotFound, m_applet);
             continue;
@@ -56,6 +55,7 @@ void c_ias_file_list_store::write(const c_ias_file_info_list& list, uint8_t cond
     CBuffer content;
     require_ias(list.encode(sequence, content), kErrorInvalidData);
 
+    select_master_file(m_applet);
     const int turn = current >= 0 ? 1 - current : files[0].exists && !files[1].exists;
     if (files[turn].exists) // left from a write that was interrupted
         require_ias(m_applet.delete_file(files[turn].id), m_applet);

@@ -33,11 +33,10 @@ void select_master_file(c_ias_applet& applet)
 
 uint16_t select_root_file(c_ias_applet& applet, uint32_t key)
 {
-    const uint16_t id = get_expected_file_id(key);
-    select_master_file(applet);
     c_ias_fcp fcp;
     uint16_t size = 0;
-    require_ias(applet.select_file(id, &fcp), applet);
+    require_ias(applet.select_file_in(get_expected_file_id(kLayoutMasterFile), get_expected_file_id(key), &fcp),
+                applet);
     require_ias(fcp.get_u16(kFcpSize, &size), kErrorNotFound);
     return size;
 }

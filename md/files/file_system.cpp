@@ -112,9 +112,7 @@ void CMDFileSystem::SelectDirectoryByName(const char* name, c_ias_fcp* fcp) cons
 
 bool CMDFileSystem::TrySelectFile(const c_ias_file_info& file, c_ias_fcp* fcp) const
 {
-    SelectDirectory(file.get_directory_id());
-    return IsFound(IsMasterFile(file.get_directory_id()) ? Applet().select_file(file.get_file_id(), fcp)
-                                                         : Applet().select_file_df(file.get_file_id(), fcp));
+    return IsFound(Applet().select_file_in(file.get_directory_id(), file.get_file_id(), fcp));
 }
 
 uint16_t CMDFileSystem::SelectFile(const c_ias_file_info& file, c_ias_fcp& fcp) const

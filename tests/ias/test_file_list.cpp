@@ -33,17 +33,17 @@ TEST(FileList, IsReadOnlyWhenItMayHaveChanged)
 
     // The counters, then both places of the list.
     EXPECT_TRUE(card.file_list_read(true));
-    EXPECT_EQ("A4 B0 A4 A4 B0 A4", user.watched->takeCommands());
+    EXPECT_EQ("A4 B0 A4 B0 A4", user.watched->takeCommands());
     EXPECT_EQ(kNewCard, listText(card));
     EXPECT_TRUE(card.file_list_read(true));
     EXPECT_EQ("A4 B0", user.watched->takeCommands());
     EXPECT_TRUE(card.file_list_read(false));
-    EXPECT_EQ("A4 A4 B0 A4", user.watched->takeCommands());
+    EXPECT_EQ("A4 B0 A4", user.watched->takeCommands());
 
     // In a transaction nobody else can change it.
     const CChannelLocker lock(&user.channel, user.connection.get());
     EXPECT_TRUE(card.file_list_read(true));
-    EXPECT_EQ("A4 B0 A4 A4 B0 A4", user.watched->takeCommands()) << "the last reading didn't look at the counter";
+    EXPECT_EQ("A4 B0 A4 B0 A4", user.watched->takeCommands()) << "the last reading didn't look at the counter";
     EXPECT_TRUE(card.file_list_read(true) && card.file_list_read(false));
     EXPECT_EQ("", user.watched->takeCommands());
 }
@@ -57,9 +57,9 @@ TEST(FileList, IsWrittenUnderSecureMessaging)
 
     card.get_file_info_list()->add({0x3F00, 0x000A, "first"});
     EXPECT_TRUE(card.file_info_prepare()) << std::hex << card.get_last_error();
-    // Environments 1 to 6, the CPLC; mutual authentication; both places; the new file, its entries, its header; the old
-    // file; the applet.
-    EXPECT_EQ("CB CB CB CB CB CB CA 84 82 A4 A4 B0 A4 E0 D6 D6 A4 E4 A4", user.watched->takeCommands());
+    // Environments 1 to 6, the CPLC; mutual authentication; both places; the master file; the new file, its entries,
+    // its header; the old file; the applet.
+    EXPECT_EQ("CB CB CB CB CB CB CA 84 82 A4 B0 A4 A4 E0 D6 D6 A4 E4 A4", user.watched->takeCommands());
     EXPECT_EQ(kSmOff, user.provider.get_flags());
     EXPECT_EQ(std::string(kNewCard) + "first/", savedList(*user.watched));
 
@@ -69,7 +69,7 @@ TEST(FileList, IsWrittenUnderSecureMessaging)
     user.watched->takeCommands();
     card.get_file_info_list()->add({0x3F00, 0x000B, "second"});
     EXPECT_TRUE(card.file_info_prepare());
-    EXPECT_EQ("82 A4 A4 A4 B0 E0 D6 D6 A4 E4", user.watched->takeCommands());
+    EXPECT_EQ("82 A4 A4 B0 A4 E0 D6 D6 A4 E4", user.watched->takeCommands());
     EXPECT_EQ(kSmOn, user.provider.get_flags());
     EXPECT_EQ(std::string(kNewCard) + "first/second/", savedList(*user.watched));
 }

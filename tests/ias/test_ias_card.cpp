@@ -161,7 +161,7 @@ TEST(IasCard, TellsGenuineCardsFromOthers)
 {
     ConnectedCard user;
     EXPECT_TRUE(user.card.verify_card_signature());
-    EXPECT_EQ("CA A4 B0 A4 A4 B0", user.watched->takeCommands());
+    EXPECT_EQ("CA A4 B0 A4 B0", user.watched->takeCommands());
 
     const struct
     {

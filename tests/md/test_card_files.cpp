@@ -212,6 +212,25 @@ TEST(CardFiles, TellWhyTheyCannotBeRead)
     EXPECT_EQ(bytesOf("SIM\xEE"), slice(start, 0, 4));
 }
 
+/// It may refuse the path, not find the file by it, or tell nothing of the file.
+TEST(CardFiles, AreFoundOnACardThatTakesNoPaths)
+{
+    for (const char* answerToPath : {"6A86", "6A82", "9000"}) {
+        SCOPED_TRACE(answerToPath);
+        FilledCard on;
+        ASSERT_EQ(0u, on.store("mscp", "file", {1, 2, 3}));
+        on.forge = [&](const Bytes& command, Bytes& answer) {
+            if (slice(command, 0, 4) == Bytes{0x00, kSelect, 0x08, 0x04})
+                answer = FromHexText(answerToPath);
+        };
+        on.insert();
+        EXPECT_EQ((Bytes{1, 2, 3}), on.read("mscp", "file"));
+        EXPECT_EQ(1u, on.countFrames("00A40804")) << "in the root it has been tried before";
+        EXPECT_EQ((Bytes{1, 2, 3}), on.read("mscp", "file"));
+        EXPECT_EQ(1u, on.countFrames("00A40804"));
+    }
+}
+
 TEST(CardFiles, GetTheRulesOfTheirOwner)
 {
     const struct

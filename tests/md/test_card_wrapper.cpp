@@ -44,7 +44,7 @@ TEST(CardWrapper, InitializeAsksNothingTwice)
         const CMDCardPtr card = CMDWrapper::Initialize(&on.channel, on.connection.get(), full);
         ASSERT_NE(nullptr, card);
         EXPECT_EQ("00A4040C0AA0000000288010420200", on.frames.front());
-        EXPECT_EQ("A4 CA A4 B0 A4 A4 B0", on.takeCommands()); // applet, CPLC, signature, static data
+        EXPECT_EQ("A4 CA A4 B0 A4 B0", on.takeCommands()); // applet, CPLC, signature, static data
         EXPECT_EQ(0x60, valueOf(*card, kCardSerial));
         EXPECT_EQ(0, valueOf(*card, kCardSessionPins));
         EXPECT_EQ(full ? 0 : -1, valueOf(*card, kCardPinPolicy));
