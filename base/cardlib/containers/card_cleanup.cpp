@@ -82,8 +82,6 @@ BKMD_RESULT RebuildContainerMap(BKMD_CARD_DATA& card)
 
 BKMD_RESULT ClearFiles(BKMD_CARD_DATA& card)
 {
-    if (BKMD_RESULT result = BKMD_IncrementAllCacheCounters(card))
-        return result;
     for (const char* directory : {BK_MD_DIR_MSCP, BK_MD_DIR_VENDOR})
         if (BKMD_RESULT result = BKMD_DeleteMarkedFiles(card, directory, kAccessRemovable))
             return result;
@@ -114,6 +112,9 @@ BKMD_RESULT BKMD_FreeNonAuthenticated(BKMD_CARD_DATA& card)
         return result;
     if (!card.info.HasFeature(BK_MD_FEATURE_FREE_NON_AUTHENTICATED))
         return SCARD_E_UNEXPECTED;
+    // First, because nobody else would notice what an interruption has left.
+    if (BKMD_RESULT result = BKMD_IncrementAllCacheCounters(card))
+        return result;
     if (BKMD_RESULT result = RunCleanUp(card, kCleanUpWithoutLogin))
         return result;
     // The card now lets anybody change its files, until the roles are reset.

@@ -1,6 +1,7 @@
 #include "base/cardlib/files/cache_file.h"
 
 #include "base/cardlib/files/card_files.h"
+#include "common/random_source.h"
 
 #include <cstdio>
 
@@ -10,6 +11,19 @@ BKMD_RESULT Load(BKMD_CARD_DATA& card, CCardBuffer& file)
 {
     const BKMD_RESULT result = BKMD_ReadFile(card, BK_MD_DIR_ROOT, BK_MD_FILE_CACHE, &file);
     return BKMD_IsFileDamaged(card, result) ? file.Resize(card, sizeof(card_cache_record)) : result;
+}
+
+/// The counters of a damaged file are lost. Raised from 0, they would come back to values with which other programs
+/// remember what the card held.
+BKMD_RESULT LoadToRaise(BKMD_CARD_DATA& card, CCardBuffer& file)
+{
+    const BKMD_RESULT result = BKMD_ReadFile(card, BK_MD_DIR_ROOT, BK_MD_FILE_CACHE, &file);
+    if (!BKMD_IsFileDamaged(card, result))
+        return result;
+    card_cache_record record;
+    const bool isRandom = FillRandom(&record.containersFreshness, sizeof record.containersFreshness) &&
+                          FillRandom(&record.filesFreshness, sizeof record.filesFreshness);
+    return isRandom ? file.Append(card, &record, sizeof record) : result;
 }
 
 bool IsTooShort(const CCardBuffer& file) { return file.GetLength() < sizeof(card_cache_record); }
@@ -42,7 +56,7 @@ BKMD_RESULT BKMD_OperationChangeCache(BKMD_CARD_DATA& card, unsigned long counte
     if (counters == 0)
         return 0;
     CCardBuffer file;
-    if (BKMD_RESULT result = Load(card, file))
+    if (BKMD_RESULT result = LoadToRaise(card, file))
         return result;
     return RaiseAndStore(card, file, counters);
 }
@@ -50,7 +64,7 @@ BKMD_RESULT BKMD_OperationChangeCache(BKMD_CARD_DATA& card, unsigned long counte
 BKMD_RESULT BKMD_IncrementAllCacheCounters(BKMD_CARD_DATA& card)
 {
     CCardBuffer file;
-    if (BKMD_RESULT result = Load(card, file))
+    if (BKMD_RESULT result = LoadToRaise(card, file))
         return result;
     if (IsTooShort(file))
         printf("cacheDataLength too small %p %i 0x%lx \n", static_cast<void*>(file.GetData()),

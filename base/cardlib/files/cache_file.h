@@ -8,7 +8,8 @@
 constexpr unsigned long BK_MD_OPERATION_CHANGE_CACHE_PIN = MD_OPERATION_CHANGE_CACHE_PIN;
 
 // For all three a file shorter than the record is SCARD_E_UNEXPECTED. A damaged one, as an interrupted write leaves it,
-// has all counters at 0 until the next change writes it anew: without the file nobody could use the card again.
+// has all counters at 0 until the next change writes it anew, with other values: without the file nobody could use the
+// card again.
 
 [[nodiscard]] BKMD_RESULT BKMD_ReadCacheFile(BKMD_CARD_DATA& card, card_cache_record* record);
 

@@ -49,7 +49,10 @@ bool Vacate(CCardAccess& card, uint8_t index)
             return false;
         hasWaitingKey |= modulus.has_value();
     }
-    return !hasWaitingKey || BKMD_DeleteContainer(card.GetContext(), index) == 0;
+    if (!hasWaitingKey)
+        return true;
+    card.RaiseCounters(kContainersAndFiles, CKR_DEVICE_MEMORY);
+    return BKMD_DeleteContainer(card.GetContext(), index) == 0;
 }
 
 /// Another program can leave a key without a record. The card would refuse a new key in its place, and the token

@@ -1,6 +1,7 @@
 /// C_InitToken, C_InitPIN and C_SetPIN with PINs that the application gives.
 #include "tests/base/token_eid/login/eid_pins.h"
 #include "tests/token/fixture/held_pins.h"
+#include "tests/token/fixture/two_programs.h"
 
 namespace {
 
@@ -71,6 +72,29 @@ TEST(InitToken, LeavesOpenSessionsNothingOfARecycledCard)
     ASSERT_EQ(CKR_OK, initToken(kSoPin));
     EXPECT_EQ(CKS_RW_PUBLIC_SESSION, session.state());
     EXPECT_TRUE(session.find({{CKA_LABEL, kRsaKey}}).empty());
+}
+
+TEST(InitToken, IsNoticedByOtherProgramsWhereverItIsInterrupted)
+{
+    const EidSetup setup = withKey(recyclable());
+    EidModule module(setup);
+    const auto look = [] {
+        CK_SESSION_HANDLE handle = CK_INVALID_HANDLE;
+        const CK_RV code = C_OpenSession(EidModule::kSlot, kReadOnly, nullptr, nullptr, &handle);
+        CK_ULONG count = 0;
+        CK_OBJECT_HANDLE objects[8];
+        C_FindObjectsInit(handle, nullptr, 0);
+        C_FindObjects(handle, objects, std::size(objects), &count);
+        return std::pair(code, count);
+    };
+    for (const std::string& state : statesDuring(module.card(), [] { return initToken("86428642"); })) {
+        module.insertCard(std::make_shared<RecordedEidCard>(setup.profile, setup.state));
+        ASSERT_EQ(CKR_OK, module.open().close());
+        module.card().turnInto(setup.profile, state);
+        const auto seen = look();
+        module.restart();
+        ASSERT_EQ(look(), seen);
+    }
 }
 
 TEST(InitToken, ErasesNothingOnACardWithoutAnAdministrator)

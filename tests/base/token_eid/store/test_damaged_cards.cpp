@@ -127,7 +127,7 @@ TEST(EidDamagedMap, IsMadeFromTheKeysAndStoredWithTheNextChange)
     expectSameAfterRestart(module, session);
 }
 
-TEST(EidDamagedCacheFile, CountsFromZeroAgain)
+TEST(EidDamagedCacheFile, IsWrittenAnewWithCountersThatNobodyRemembers)
 {
     EidModule module(withKey());
     spoil(module, "", "cardcf");
@@ -135,7 +135,7 @@ TEST(EidDamagedCacheFile, CountsFromZeroAgain)
     const Session session = module.openAsUser();
     EXPECT_EQ(CKR_OK, signWith(session, kRsaKey));
     session.add(dataObject("note", {1}));
-    EXPECT_EQ((Bytes{0, 0, 0, 0, 1, 0}), contentOf(module, "", "cardcf"));
+    EXPECT_NE((Bytes{0, 0, 0, 0, 1, 0}), contentOf(module, "", "cardcf"));
 }
 
 TEST(EidKeyWithoutRecord, IsNeitherInTheWayNorDeleted)

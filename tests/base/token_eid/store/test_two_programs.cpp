@@ -21,6 +21,11 @@ TEST(EidTwoPrograms, KeepPublicDataPublic)
     expectPublicDataStaysPublic(module);
 }
 
+TEST(EidTwoPrograms, SeeEachOthersChangesInNewSessions)
+{
+    expectNewSessionsSeeTheCardAsItIs<EidModule>(withoutSessionPins());
+}
+
 TEST(EidOneProgram, CanRepeatAChangeThatFailedAnywhere) { expectFailedChangesCanBeRepeated<EidModule>(EidSetup()); }
 
 TEST(EidOneProgram, IsNeverTakenForAnother) { expectOwnChangesStayOwn(EidModule().openAsUser()); }
