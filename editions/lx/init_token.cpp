@@ -69,7 +69,6 @@ void CheckAdminPinLength(CTokenInitialisation& operation)
 void EraseUnlistedFiles(CTokenInitialisation& operation)
 {
     CMDWrapper& wrapper = operation.wrapper;
-    Require(operation.card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
     if (wrapper.DeleteDirectory(kP11Directory)) {
         Require(wrapper.CreateDirectory(kP11Directory, MD_DIRECTORY_USER), CKR_DEVICE_ERROR);
         return;
@@ -82,6 +81,8 @@ void EraseUnlistedFiles(CTokenInitialisation& operation)
 void EraseObjects(CTokenInitialisation& operation)
 {
     CObjectStore& store = operation.store;
+    // First, because nobody else would notice what an interruption has left.
+    Require(operation.card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
     operation.card.ReadCacheFile(kAllCacheCounters);
     Require(operation.wrapper.DestroyAllContainers(), CKR_DEVICE_ERROR);
 

@@ -82,7 +82,7 @@ void CContainers::writeContainerExtData(CKeyContainer& container)
         const CSecureBytes content = EncodeContainerFile(container, paired, {stored.GetData(), stored.GetLength()});
 
         m_knownFiles[container.GetIndex()].Replace({content.data(), content.size()}, [&] {
-            (void)m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES);
+            raiseFilesCounter();
             const auto write = state == EFileState::Missing ? CreateCardFile : RewriteCardFile;
             RequireWritten(
                 write(wrapper, kP11Directory, name, {content.data(), content.size()}, MD_FILE_EVERYONE_READ_USER_WRITE),

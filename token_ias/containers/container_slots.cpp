@@ -89,7 +89,7 @@ CKeyContainer& CContainers::createTokenContainer(CK_ULONG type, CK_ULONG keyBits
         GiveNewName(m_token, slot);
 
         if (const auto remaining = ListFiles(wrapper, slot.containerIndex); !remaining.empty()) {
-            Require(m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
+            raiseFilesCounter();
             DeleteFiles(wrapper, remaining);
         }
         std::unique_ptr<CKeyContainer> container = Describe(type, slot);
@@ -131,8 +131,7 @@ void CContainers::destroyTokenContainer(CKeyContainer& container)
     };
     const auto work = [&] {
         if (container.IsOnCard()) {
-            if (container.GetCertificate() != nullptr)
-                Require(m_card.UpdateCacheFile(BK_MD_OPERATION_CHANGE_CACHE_FILES), CKR_DEVICE_ERROR);
+            raiseFilesCounter();
             container.ExpectNoKey();
             container.GetKnownCertificate().Replace({nullptr, 0}, erase);
         }

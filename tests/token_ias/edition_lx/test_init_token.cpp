@@ -1,6 +1,6 @@
 /// C_InitToken, with and without the administrator's key.
 #include "tests/md/filled_card.h"
-#include "tests/token/fixture/object_checks.h"
+#include "tests/token/fixture/two_programs.h"
 #include "tests/token_ias/edition_lx/managed_card.h"
 #include "tests/token_ias/login/scripted_holder.h"
 
@@ -82,6 +82,16 @@ TEST(LxInitToken, ErasesAlsoWhatNoSessionWouldShow)
     EXPECT_EQ("other", after.list(kP11Directory));
     const Bytes map = after.read(kMscpDirectory, kContainerMapFile);
     EXPECT_EQ(Bytes(before.read(kMscpDirectory, kContainerMapFile).size()), map);
+}
+
+TEST(LxInitToken, RaisesTheCountersBeforeItErasesAnything)
+{
+    TestModule module(withKeys());
+    openAsAdministrator(module);
+    const std::vector<std::string> states = statesDuring(module.card(), [] { return initToken(kNewSoPin); });
+    const std::string& before = states[0];
+    const size_t change = std::mismatch(before.begin(), before.end(), states[1].begin()).first - before.begin();
+    EXPECT_EQ(before.find("\nfile.3F00.0002"), before.rfind('\n', change));
 }
 
 TEST(LxInitToken, LeavesNoPrivateContentOfAChangeThatWasInterrupted)

@@ -21,6 +21,30 @@ TEST(TwoPrograms, KeepPublicDataPublic)
     expectPublicDataStaysPublic(module);
 }
 
+TEST(TwoPrograms, SeeEachOthersChangesInNewSessions) { expectNewSessionsSeeTheCardAsItIs<TestModule>(ModuleSetup()); }
+
+TEST(TwoPrograms, SeeInNewSessionsWhatAFailedChangeHasLeft)
+{
+    constexpr int kUpdateBinary = 0xD6;
+    const ModuleSetup setup;
+    TestModule module(setup);
+    addObjectsToChange(module.openAsUser());
+    CK_SLOT_ID reader = 0;
+    for (const Change& change : changesOfOneProgram()) {
+        const auto changeWhatIsKnown = [&](const Session& session) {
+            reader = module.plugOtherProgram();
+            EXPECT_EQ(CKR_OK, module.open(kReadWrite, reader).close());
+            return change(session);
+        };
+        sweepCard(module, setup.profile, CardFault::Status, kUpdateBinary, changeWhatIsKnown,
+                  [&](const Session&, CK_RV) {
+                      const Picture seen = pictureOf(module.openAsUser(reader));
+                      module.restart();
+                      EXPECT_EQ(pictureOf(module.openAsUser()), seen);
+                  });
+    }
+}
+
 TEST(OneProgram, CanRepeatAChangeThatFailedAnywhere) { expectFailedChangesCanBeRepeated<TestModule>(ModuleSetup()); }
 
 TEST(OneProgram, IsNeverTakenForAnother) { expectOwnChangesStayOwn(TestModule().openAsUser()); }
