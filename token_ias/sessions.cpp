@@ -32,7 +32,9 @@ void CP11TokenIAS::OpenSession(CK_FLAGS flags, CK_VOID_PTR pApplication, CK_NOTI
 
         CP11Session* session = nullptr;
         const auto open = [&] {
-            if (m_sessions.GetCount() == 0)
+            const bool isFirst = m_sessions.GetCount() == 0;
+            const CChannelLocker lock(m_card.GetChannel(), m_card.GetConnection(), isFirst);
+            if (isFirst)
                 loadObjects();
             session = &addSession(flags, loggedIn);
             countSession(flags, +1);
@@ -65,10 +67,8 @@ void CP11TokenIAS::completeOpening(CK_USER_TYPE loggedIn)
         LogObjectCount(*this);
         m_card.updateTokenMemoryInfo();
     }
-    if (m_sessions.GetCount() == 1) {
-        const CChannelLocker lock = m_card.Lock();
+    if (m_sessions.GetCount() == 1)
         m_dialogs.runApcupPinChange();
-    }
 }
 
 void CP11TokenIAS::CloseSession(CK_SESSION_HANDLE hSession)

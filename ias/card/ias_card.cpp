@@ -6,9 +6,6 @@
 
 namespace {
 
-constexpr uint64_t kCardCfSize = 6;
-constexpr uint64_t kFilesCounter = 4; // where it stands there, little-endian
-
 /// Secure messaging for the length of a scope. Where it was off, it is off again afterwards.
 class c_secure_messaging
 {
@@ -113,12 +110,19 @@ bool c_ias_card::is_locked_since(const s_copy& copy) const
     return copy.is_read && copy.epoch != 0 && copy.epoch == m_applet.get_channel_connection()->GetEpoch();
 }
 
-/// Whoever changes the card's files changes this too. -1 when the card doesn't tell.
-int c_ias_card::read_files_counter()
+/// Whoever changes the card raises a counter there. Nothing when the card doesn't tell.
+std::optional<card_cache_record> c_ias_card::read_cache_file()
 {
+    const c_ias_file_place file(get_expected_file_id(kLayoutMasterFile), get_expected_file_id(kLayoutCardCf));
+    card_cache_record record;
     CBuffer content;
-    const bool read = get_error_of([&] { read_root_file(m_applet, kLayoutCardCf, kCardCfSize, content); }) == 0;
-    return read ? content.GetData()[kFilesCounter] | content.GetData()[kFilesCounter + 1] << 8 : -1;
+    if (!m_applet.find_file(file, content)) {
+        if (get_error_of([&] { read_root_file(m_applet, kLayoutCardCf, sizeof record, content); }) != 0)
+            return std::nullopt;
+        m_applet.learn_file(file, content);
+    }
+    memcpy(&record, content.GetData(), sizeof record);
+    return record;
 }
 
 bool c_ias_card::file_list_read(bool check)
@@ -127,7 +131,8 @@ bool c_ias_card::file_list_read(bool check)
     return run("file_list_read", [&] {
         bool is_current = is_locked_since(m_files_copy);
         if (!is_current) {
-            const int counter = check ? read_files_counter() : -1;
+            const std::optional<card_cache_record> counters = check ? read_cache_file() : std::nullopt;
+            const int counter = counters ? counters->filesFreshness : -1;
             is_current = m_files_copy.is_read && counter >= 0 && counter == m_files_counter;
             m_files_counter = counter;
         }

@@ -1,6 +1,7 @@
 /// The IAS card: what is on it, and what has been learnt of it so far.
 #pragma once
 
+#include "common/card_records.h"
 #include "ias/card/environments.h"
 #include "ias/card/expected_files.h"
 #include "ias/card/file_list_store.h"
@@ -8,6 +9,7 @@
 #include "ias/card/pin_list.h"
 
 #include <functional>
+#include <optional>
 
 /// What the card object remembers for its callers.
 enum e_ias_card_value : uint32_t
@@ -141,7 +143,7 @@ private:
     void mark_read(s_copy& copy) const { copy = {true, m_applet.get_channel_connection()->GetEpoch()}; }
 
     void set_expected_files();
-    int read_files_counter();
+    std::optional<card_cache_record> read_cache_file();
     void read_key_items();
     void read_key_map();
     /// Reads the map when that hasn't been done yet.

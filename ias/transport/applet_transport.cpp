@@ -49,6 +49,12 @@ bool c_ias_applet_transport::send(const char* name, const s_ias_command& command
     return m_last_error == 0;
 }
 
+bool c_ias_applet_transport::find_file(const c_ias_file_place& file, CBuffer& content)
+{
+    m_known_answers.set_epoch(m_connection->GetEpoch());
+    return m_apdu_logger == nullptr && m_known_answers.find_file(file, content);
+}
+
 bool c_ias_applet_transport::is_session_lost() const
 {
     if (is_protecting())

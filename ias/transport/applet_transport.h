@@ -49,6 +49,11 @@ public:
     /// again (c_ias_known_answers).
     bool send(const char* name, const s_ias_command& command, CBuffer* answer = nullptr);
 
+    // The same for whole files that need no PIN to be read (c_ias_known_answers).
+
+    [[nodiscard]] bool find_file(const c_ias_file_place& file, CBuffer& content);
+    void learn_file(const c_ias_file_place& file, const CBuffer& content) { m_known_answers.learn_file(file, content); }
+
 protected:
     ~c_ias_applet_transport() = default;
 

@@ -18,11 +18,12 @@ enum class e_kind
     pin_state,    // a question
     pin_object,   // a question
     public_key,   // a question
-    harmless,     // changes neither PINs nor keys
+    harmless,     // changes neither PINs nor keys nor files
     context,      // selects an applet or authenticates; may take verifications back
     verification, // concerns the one PIN that it names
     key_use,      // may use up a verification, and count that in the PIN object
     key_change,
+    file_change,
     unknown, // changing and unblocking PINs, too
 };
 
@@ -65,11 +66,12 @@ e_kind get_kind(const s_ias_command& command)
     case 0xCA: // GET DATA
     case 0xB0: // READ BINARY
     case 0xB1:
+        return e_kind::harmless;
     case 0xD6: // UPDATE BINARY
     case 0xD7:
     case 0xE0: // CREATE FILE
     case 0xE4: // DELETE FILE
-        return e_kind::harmless;
+        return e_kind::file_change;
     default:
         return e_kind::unknown;
     }
@@ -113,6 +115,18 @@ bool c_ias_known_answers::find(const s_ias_command& command, uint16_t* status, C
     return true;
 }
 
+bool c_ias_known_answers::find_file(const c_ias_file_place& file, CBuffer& content) const
+{
+    const auto known = m_public_files.find(file);
+    return known != m_public_files.end() && content.Set(known->second);
+}
+
+void c_ias_known_answers::learn_file(const c_ias_file_place& file, const CBuffer& content)
+{
+    if (m_epoch != 0)
+        m_public_files[file] = content;
+}
+
 void c_ias_known_answers::learn(const s_ias_command& command, uint16_t status, const CBuffer& answer)
 {
     const e_kind kind = m_epoch == 0 || status == 0 ? e_kind::unknown : get_kind(command);
@@ -125,6 +139,9 @@ void c_ias_known_answers::learn(const s_ias_command& command, uint16_t status, c
         if (status == kStatusOk)
             (kind == e_kind::pin_object ? m_pin_objects : m_public_keys)[get_request(command)] = answer;
         break;
+    case e_kind::file_change:
+        m_public_files.clear();
+        [[fallthrough]];
     case e_kind::harmless:
         if (status != kStatusOk) // perhaps for the lack of a right that was thought to be there
             doubt_verified_pins();
@@ -183,4 +200,5 @@ void c_ias_known_answers::forget_all()
     m_pin_states.clear();
     m_pin_objects.clear();
     m_public_keys.clear();
+    m_public_files.clear();
 }

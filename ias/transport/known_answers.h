@@ -1,6 +1,6 @@
 /// What the card has answered in the running transaction. A command takes tens of milliseconds, and within a
-/// transaction nobody else can change the card: so the states of PINs, PIN objects and public keys are asked for only
-/// once.
+/// transaction nobody else can change the card: so the states of PINs, PIN objects, public keys and public files are
+/// asked for only once.
 #pragma once
 
 #include "common/bytes/byte_buffer.h"
@@ -8,6 +8,8 @@
 
 #include <map>
 #include <vector>
+
+using c_ias_file_place = std::pair<uint16_t, uint16_t>; // the ids of its directory and its own
 
 /// Has to see every command that is sent, because each one drops what it can change.
 class c_ias_known_answers
@@ -20,6 +22,12 @@ public:
     [[nodiscard]] bool find(const s_ias_command& command, uint16_t* status, CBuffer& answer) const;
     /// After a command was sent. The status is 0 when no answer of the card came.
     void learn(const s_ias_command& command, uint16_t status, const CBuffer& answer);
+
+    // What a file holds that needs no PIN to be read.
+
+    /// False when the card has to be asked.
+    [[nodiscard]] bool find_file(const c_ias_file_place& file, CBuffer& content) const;
+    void learn_file(const c_ias_file_place& file, const CBuffer& content);
 
     /// For whatever may make the card take a verification back.
     void doubt_verified_pins();
@@ -41,4 +49,5 @@ private:
     std::map<uint8_t, s_pin_state> m_pin_states; // by the PIN's reference
     c_objects m_pin_objects;
     c_objects m_public_keys;
+    std::map<c_ias_file_place, CBuffer> m_public_files;
 };

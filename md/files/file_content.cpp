@@ -175,23 +175,29 @@ bool CMDWrapper::ReadWholeFile(const char* name, const char* directory, const ch
     out.Clear();
     md_file_path path;
     const auto checkArguments = [&] { path = md_file_path::OfFile(directory, file); };
-    const auto readSelected = [&](uint16_t size) {
-        require_ias(Applet().read_binary(0, size, out), Applet());
-        if (decompress && path.IsCompressed())
-            Decompress(path, out);
-        else
-            LogContent(path, out.GetData(), out.GetLength());
-    };
     return Run(name, checkArguments, [&] {
         const CMDFileSystem files = OpenFileSystem();
+        const c_ias_file_info& entry = files.RequireFile(path);
+        const c_ias_file_place place(entry.get_directory_id(), entry.get_file_id());
+        const bool isKnown = content != nullptr && !BypassesCacheFile() && Applet().find_file(place, out);
         c_ias_fcp fcp;
-        const uint16_t size = files.SelectFile(files.RequireFile(path), fcp);
+        const uint64_t size = isKnown ? out.GetLength() : files.SelectFile(entry, fcp);
+        const auto read = [&] {
+            require_ias(isKnown || Applet().read_binary(0, size, out), Applet());
+            const CBuffer stored = out;
+            if (decompress && path.IsCompressed())
+                Decompress(path, out);
+            else
+                LogContent(path, out.GetData(), out.GetLength());
+            if (!isKnown && MayEveryoneRead(fcp))
+                Applet().learn_file(place, stored);
+        };
 
         CMDNotify notify(m_card);
         const bool isCertificate = IsCertificateFileName(path.directory, path.file);
         if (isCertificate)
             notify.OnFileReadBegin(path.directory, path.file);
-        const unsigned long error = size > 0 && content != nullptr ? get_error_of([&] { readSelected(size); }) : 0;
+        const unsigned long error = size > 0 && content != nullptr ? get_error_of(read) : 0;
         if (error != 0)
             out.Clear();
         if (isCertificate)

@@ -24,9 +24,9 @@ ModuleSetup withTwoRsaKeys()
 TEST(CardCommands, StayWithinTheirBudgets)
 {
     TestModule module(withTwoRsaKeys());
-    expectAtMost(21, "insertion", module);
+    expectAtMost(19, "insertion", module);
     const Session session = module.open();
-    expectAtMost(34, "first_session", module);
+    expectAtMost(31, "first_session", module);
     ASSERT_EQ(CKR_OK, session.login());
     expectAtMost(16, "login", module);
 
@@ -50,11 +50,11 @@ TEST(CardCommands, StayWithinTheirBudgets)
     const Session further = module.open();
     expectAtMost(1, "further_session", module);
     ASSERT_EQ(CKR_OK, further.close());
-    expectAtMost(5, "closing_it", module);
+    expectAtMost(3, "closing_it", module);
     ASSERT_EQ(CKR_OK, session.close());
-    expectAtMost(14, "closing_the_last", module);
+    expectAtMost(12, "closing_the_last", module);
     module.open();
-    expectAtMost(32, "reopening", module);
+    expectAtMost(29, "reopening", module);
 }
 
 TEST(CardCommands, AreOneLessForAnEcSignature)
