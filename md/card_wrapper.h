@@ -209,6 +209,10 @@ public:
     // ---- The cache file ----
     // `counters` are the bits of common/card_records.h.
 
+    /// Files that everybody may read, and public keys, count as read until the end of the transaction, if the cache
+    /// file is still what it was when this was last called. Otherwise they are read from the card again.
+    void RecallPublicData();
+
     /// Reports in `changed` every counter that differs between the card and `record`, and copies into `record` those
     /// among them that `counters` names. Either pointer may be null.
     [[nodiscard]] bool ReadCacheFile(unsigned long counters, card_cache_record* record,

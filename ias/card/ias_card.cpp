@@ -4,6 +4,8 @@
 #include "ias/card/root_files.h"
 #include "ias/records/cv_certificate.h"
 
+#include <cstring>
+
 namespace {
 
 /// Secure messaging for the length of a scope. Where it was off, it is off again afterwards.
@@ -160,6 +162,16 @@ bool c_ias_card::file_info_prepare()
     if (!done)
         m_files_copy = {}; // it holds what the card doesn't
     return done;
+}
+
+void c_ias_card::recall_public_data()
+{
+    const std::optional<card_cache_record> counters = read_cache_file();
+    if (counters && m_recalled_counters && memcmp(&*counters, &*m_recalled_counters, sizeof *counters) == 0)
+        m_applet.recall_earlier();
+    else
+        m_applet.forget_earlier();
+    m_recalled_counters = counters;
 }
 
 bool c_ias_card::verify_card_signature()

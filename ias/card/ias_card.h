@@ -125,6 +125,10 @@ public:
     /// The contents of the static-data file, which that signature covers; empty until it has been verified.
     const CBuffer& get_static_data() const { return m_static_data; }
 
+    /// Public keys, and files that need no PIN to be read, count as read until the end of the transaction, if no
+    /// program has changed the card since they were read.
+    void recall_public_data();
+
     /// Whether the applet was seen to be the selected one since others could last use the card.
     bool is_applet_checked() const { return is_locked_since(m_applet_check); }
     void mark_applet_checked() { mark_read(m_applet_check); }
@@ -160,7 +164,8 @@ private:
     c_ias_file_info_list m_files;
     c_ias_file_list_store m_file_store;
     s_copy m_files_copy;
-    int m_files_counter = -1; // of "cardcf", when they were read
+    int m_files_counter = -1;                             // of "cardcf", when they were read
+    std::optional<card_cache_record> m_recalled_counters; // at the last recall_public_data
     c_ias_key_info_list m_keys;
     std::vector<s_ias_key_map_item> m_key_map; // by the container's index
     s_copy m_key_map_copy;

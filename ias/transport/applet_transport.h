@@ -53,6 +53,8 @@ public:
 
     [[nodiscard]] bool find_file(const c_ias_file_place& file, CBuffer& content);
     void learn_file(const c_ias_file_place& file, const CBuffer& content) { m_known_answers.learn_file(file, content); }
+    void recall_earlier() { m_known_answers.recall_earlier(); }
+    void forget_earlier() { m_known_answers.forget_earlier(); }
 
 protected:
     ~c_ias_applet_transport() = default;

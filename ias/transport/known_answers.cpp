@@ -2,6 +2,8 @@
 
 #include "ias/transport/status_word.h"
 
+#include <utility>
+
 namespace {
 
 constexpr uint16_t kStatusNotVerified = 0x6300;
@@ -15,13 +17,15 @@ constexpr uint8_t kUnverify = 0xFF;
 
 enum class e_kind
 {
+    // What these tell can change at once outside a transaction.
     pin_state,    // a question
     pin_object,   // a question
     public_key,   // a question
-    harmless,     // changes neither PINs nor keys nor files
-    context,      // selects an applet or authenticates; may take verifications back
     verification, // concerns the one PIN that it names
-    key_use,      // may use up a verification, and count that in the PIN object
+
+    harmless, // changes neither PINs nor keys nor files
+    context,  // selects an applet or authenticates; may take verifications back
+    key_use,  // may use up a verification, and count that in the PIN object
     key_change,
     file_change,
     unknown, // changing and unblocking PINs, too
@@ -89,9 +93,25 @@ bool is_not_verified(uint16_t status) { return status == kStatusNotVerified || g
 
 void c_ias_known_answers::set_epoch(unsigned long epoch)
 {
-    if (epoch != m_epoch)
-        forget_all();
+    if (epoch == m_epoch)
+        return;
     m_epoch = epoch;
+    m_pin_states.clear();
+    m_pin_objects.clear();
+    m_public.merge(m_earlier);
+    m_earlier = std::exchange(m_public, {});
+}
+
+void c_ias_known_answers::s_public_data::merge(s_public_data& older)
+{
+    keys.merge(older.keys);
+    files.merge(older.files);
+}
+
+void c_ias_known_answers::recall_earlier()
+{
+    m_public.merge(m_earlier);
+    forget_earlier();
 }
 
 bool c_ias_known_answers::find(const s_ias_command& command, uint16_t* status, CBuffer& answer) const
@@ -107,7 +127,7 @@ bool c_ias_known_answers::find(const s_ias_command& command, uint16_t* status, C
     }
     if (kind != e_kind::pin_object && kind != e_kind::public_key)
         return false;
-    const c_objects& objects = kind == e_kind::pin_object ? m_pin_objects : m_public_keys;
+    const c_objects& objects = kind == e_kind::pin_object ? m_pin_objects : m_public.keys;
     const auto object = objects.find(get_request(command));
     if (object == objects.end() || !answer.Set(object->second))
         return false;
@@ -117,19 +137,21 @@ bool c_ias_known_answers::find(const s_ias_command& command, uint16_t* status, C
 
 bool c_ias_known_answers::find_file(const c_ias_file_place& file, CBuffer& content) const
 {
-    const auto known = m_public_files.find(file);
-    return known != m_public_files.end() && content.Set(known->second);
+    const auto known = m_public.files.find(file);
+    return known != m_public.files.end() && content.Set(known->second);
 }
 
 void c_ias_known_answers::learn_file(const c_ias_file_place& file, const CBuffer& content)
 {
     if (m_epoch != 0)
-        m_public_files[file] = content;
+        m_public.files[file] = content;
 }
 
 void c_ias_known_answers::learn(const s_ias_command& command, uint16_t status, const CBuffer& answer)
 {
-    const e_kind kind = m_epoch == 0 || status == 0 ? e_kind::unknown : get_kind(command);
+    const e_kind kind = status == 0 ? e_kind::unknown : get_kind(command);
+    if (m_epoch == 0 && kind <= e_kind::verification)
+        return;
     switch (kind) {
     case e_kind::pin_state:
         learn_pin_state(command.p2, status);
@@ -137,10 +159,11 @@ void c_ias_known_answers::learn(const s_ias_command& command, uint16_t status, c
     case e_kind::pin_object:
     case e_kind::public_key:
         if (status == kStatusOk)
-            (kind == e_kind::pin_object ? m_pin_objects : m_public_keys)[get_request(command)] = answer;
+            (kind == e_kind::pin_object ? m_pin_objects : m_public.keys)[get_request(command)] = answer;
         break;
     case e_kind::file_change:
-        m_public_files.clear();
+        m_public.files.clear();
+        forget_earlier();
         [[fallthrough]];
     case e_kind::harmless:
         if (status != kStatusOk) // perhaps for the lack of a right that was thought to be there
@@ -153,7 +176,8 @@ void c_ias_known_answers::learn(const s_ias_command& command, uint16_t status, c
         learn_verification(command, status);
         break;
     case e_kind::key_change:
-        m_public_keys.clear();
+        m_public.keys.clear();
+        forget_earlier();
         [[fallthrough]];
     case e_kind::key_use:
         m_pin_objects.clear();
@@ -199,6 +223,6 @@ void c_ias_known_answers::forget_all()
 {
     m_pin_states.clear();
     m_pin_objects.clear();
-    m_public_keys.clear();
-    m_public_files.clear();
+    m_public = {};
+    m_earlier = {};
 }

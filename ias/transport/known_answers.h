@@ -29,6 +29,11 @@ public:
     [[nodiscard]] bool find_file(const c_ias_file_place& file, CBuffer& content) const;
     void learn_file(const c_ias_file_place& file, const CBuffer& content);
 
+    // Public keys and files of earlier transactions: they count again when somebody knows that nobody has changed them.
+
+    void recall_earlier();
+    void forget_earlier() { m_earlier = {}; }
+
     /// For whatever may make the card take a verification back.
     void doubt_verified_pins();
     void forget_pin_state(uint8_t reference) { m_pin_states.erase(reference); }
@@ -40,6 +45,13 @@ private:
         bool is_doubted = false; // it was verified, so at least it is not blocked
     };
     using c_objects = std::map<std::vector<uint8_t>, CBuffer>; // by the request
+    struct s_public_data
+    {
+        void merge(s_public_data& older);
+
+        c_objects keys;
+        std::map<c_ias_file_place, CBuffer> files;
+    };
 
     void learn_pin_state(uint8_t reference, uint16_t status);
     void learn_verification(const s_ias_command& command, uint16_t status);
@@ -48,6 +60,6 @@ private:
     unsigned long m_epoch = 0;
     std::map<uint8_t, s_pin_state> m_pin_states; // by the PIN's reference
     c_objects m_pin_objects;
-    c_objects m_public_keys;
-    std::map<c_ias_file_place, CBuffer> m_public_files;
+    s_public_data m_public;
+    s_public_data m_earlier;
 };

@@ -2,6 +2,15 @@
 #include "common/log/log.h"
 #include "md/card_wrapper.h"
 
+void CMDWrapper::RecallPublicData()
+{
+    LogEnter("CMDWrapper::RecallPublicData()\n");
+    Run(__func__, [&] {
+        if (!BypassesCacheFile())
+            m_card->recall_public_data();
+    });
+}
+
 bool CMDWrapper::ReadCacheFile(unsigned long counters, card_cache_record* record, unsigned long* changed)
 {
     LogEnter("CMDWrapper::ReadCacheFile(0x%.8lx,%p,%p)\n", counters, static_cast<void*>(record),

@@ -54,7 +54,22 @@ TEST(CardCommands, StayWithinTheirBudgets)
     ASSERT_EQ(CKR_OK, session.close());
     expectAtMost(12, "closing_the_last", module);
     module.open();
-    expectAtMost(29, "reopening", module);
+    expectAtMost(7, "reopening", module);
+}
+
+TEST(CardCommands, AreAsManyInALaterSessionWhereTheSettingsForbidToKeepAnything)
+{
+    ModuleSetup setup = withTwoRsaKeys();
+    setup.settings = "ExceptionP11=0x10000000";
+    TestModule module(setup);
+    const auto countReadings = [&] {
+        module.card().takeCommands();
+        const Session session = module.open();
+        const size_t count = countOf(module.card().takeCommands(), 0xB0);
+        EXPECT_EQ(CKR_OK, session.close());
+        return count;
+    };
+    EXPECT_EQ(countReadings(), countReadings());
 }
 
 TEST(CardCommands, AreOneLessForAnEcSignature)

@@ -23,6 +23,7 @@ CObjectStore::CObjectStore(CP11CardToken& token, CCardAccess& card, const CObjec
 void CObjectStore::Build()
 {
     const auto work = [&] {
+        m_card.MakeWrapper().RecallPublicData();
         initHwFeatures();
         m_containers.initContainers();
         m_dataObjects.initDataObjects();
