@@ -73,12 +73,14 @@ unsigned long c_ias_applet_transport::get_answer(const s_ias_command& command, C
     if (command.secret && is_session_lost())
         return kScardCommError;
 
-    m_known_answers.set_epoch(m_connection->GetEpoch());
+    const unsigned long epoch = m_connection->GetEpoch();
+    m_known_answers.set_epoch(epoch);
     // An observer is to see what the card itself says.
     if (m_apdu_logger == nullptr && m_known_answers.find(command, &m_last_sw, answer))
         return get_status_error(m_last_sw);
     const unsigned long error = send_links(command, answer);
-    m_known_answers.learn(command, m_last_sw, answer);
+    // After a reset it is another applet that has answered.
+    m_known_answers.learn(command, m_connection->GetEpoch() == epoch ? m_last_sw : 0, answer);
     return error;
 }
 

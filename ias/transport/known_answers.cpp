@@ -119,9 +119,10 @@ bool c_ias_known_answers::find(const s_ias_command& command, uint16_t* status, C
     const e_kind kind = get_kind(command);
     if (kind == e_kind::pin_state) {
         const auto state = m_pin_states.find(command.p2);
-        if (state == m_pin_states.end() || state->second.is_doubted)
+        const bool is_missing = m_missing_pins.count(command.p2) > 0;
+        if (!is_missing && (state == m_pin_states.end() || state->second.is_doubted))
             return false;
-        *status = state->second.status;
+        *status = is_missing ? kStatusNoSuchPin : state->second.status;
         answer.Clear();
         return true;
     }
@@ -191,7 +192,9 @@ void c_ias_known_answers::learn(const s_ias_command& command, uint16_t status, c
 
 void c_ias_known_answers::learn_pin_state(uint8_t reference, uint16_t status)
 {
-    if (status == kStatusOk || is_not_verified(status) || status == kStatusBlocked || status == kStatusNoSuchPin)
+    if (status == kStatusNoSuchPin)
+        m_missing_pins.insert(reference);
+    else if (status == kStatusOk || is_not_verified(status) || status == kStatusBlocked)
         m_pin_states[reference] = {status};
     else
         m_pin_states.erase(reference);

@@ -7,6 +7,7 @@
 #include "ias/transport/card_command.h"
 
 #include <map>
+#include <set>
 #include <vector>
 
 using c_ias_file_place = std::pair<uint16_t, uint16_t>; // the ids of its directory and its own
@@ -59,6 +60,7 @@ private:
 
     unsigned long m_epoch = 0;
     std::map<uint8_t, s_pin_state> m_pin_states; // by the PIN's reference
+    std::set<uint8_t> m_missing_pins;            // for good, because a card gets no new ones
     c_objects m_pin_objects;
     s_public_data m_public;
     s_public_data m_earlier;

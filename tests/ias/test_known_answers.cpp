@@ -81,7 +81,7 @@ TEST(KnownAnswers, LastForOneEpoch)
     const auto commandsOfQuestions = [&on] {
         on.watched->takeCommands();
         readState(on, 0x81);
-        readState(on, 0x85);
+        readState(on, 0x83);
         readObject<c_ias_applet_pin>(on, 0x82);
         readObject<c_ias_applet_key_ecc>(on, kKey);
         return on.watched->takeCommands();
@@ -101,6 +101,23 @@ TEST(KnownAnswers, LastForOneEpoch)
         EXPECT_FALSE(on.applet.pin_unverify(0x81));
         EXPECT_EQ(all, commandsOfQuestions());
     }
+}
+
+TEST(KnownAnswers, RememberThatThereIsNoSuchPin)
+{
+    ConnectedCard on;
+    const auto ask = [&on] {
+        const std::string state = readState(on, 0x85);
+        return state + " " + on.watched->takeCommands();
+    };
+    const std::string answer = std::to_string(kNteNotFound);
+    EXPECT_EQ(answer + " 20", ask()); // perhaps another applet's, which was selected meanwhile
+    EXPECT_EQ(answer + " 20", ask());
+    for (const char* commands : {" 20", " "}) {
+        const CChannelLocker lock(&on.channel, on.connection.get());
+        EXPECT_EQ(answer + commands, ask());
+    }
+    EXPECT_EQ(answer + " ", ask());
 }
 
 /// The same course on two cards: one in a transaction, and one outside, where the card is asked every time.

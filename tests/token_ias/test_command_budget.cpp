@@ -28,7 +28,7 @@ TEST(CardCommands, StayWithinTheirBudgets)
     const Session session = module.open();
     expectAtMost(31, "first_session", module);
     ASSERT_EQ(CKR_OK, session.login());
-    expectAtMost(16, "login", module);
+    expectAtMost(15, "login", module);
 
     const CK_OBJECT_HANDLE key = session.findOne(CKO_PRIVATE_KEY, "first");
     module.tokenInfo();
@@ -43,16 +43,16 @@ TEST(CardCommands, StayWithinTheirBudgets)
 
     Bytes signature(length);
     ASSERT_EQ(CKR_OK, C_Sign(session, text.data(), text.size(), signature.data(), &length));
-    expectAtMost(20, "rsa_signature", module);
+    expectAtMost(17, "rsa_signature", module);
     EXPECT_EQ(text, session.decrypt(key, CKM_RSA_PKCS, TestKey::rsa(1).encrypt(text)).bytes);
-    expectAtMost(19, "decryption", module);
+    expectAtMost(16, "decryption", module);
 
     const Session further = module.open();
     expectAtMost(1, "further_session", module);
     ASSERT_EQ(CKR_OK, further.close());
     expectAtMost(3, "closing_it", module);
     ASSERT_EQ(CKR_OK, session.close());
-    expectAtMost(12, "closing_the_last", module);
+    expectAtMost(9, "closing_the_last", module);
     module.open();
     expectAtMost(7, "reopening", module);
 }
@@ -79,7 +79,7 @@ TEST(CardCommands, AreOneLessForAnEcSignature)
     const CK_OBJECT_HANDLE key = session.findOne(CKO_PRIVATE_KEY, kEcKey);
     module.card().takeCommands();
     ASSERT_EQ(CKR_OK, session.sign(key, CKM_ECDSA_SHA256, bytesOf("text")).code);
-    expectAtMost(19, "ec_signature", module);
+    expectAtMost(16, "ec_signature", module);
 }
 
 TEST(CardCommands, AreAsFewWithEveryMechanismAndCurve)
@@ -90,7 +90,7 @@ TEST(CardCommands, AreAsFewWithEveryMechanismAndCurve)
     const auto expectFew = [&](CK_OBJECT_HANDLE key, const Mechanism& mechanism, const Bytes& data) {
         module.card().takeCommands();
         ASSERT_EQ(CKR_OK, session.sign(key, mechanism, data).code);
-        expectAtMost(20, "any_signature", module);
+        expectAtMost(17, "any_signature", module);
     };
     const CK_OBJECT_HANDLE rsaKey = session.add(TestKey::rsa(1).privateKey("rsa"));
     for (const Hash& hash : kHashes) {

@@ -79,8 +79,9 @@ public:
 
     /// Label, serial number, versions, and the bounds of PIN lengths and key sizes.
     void initTokenConstInfo();
-    /// The flags that tell of the two PINs. `holdsLogin`: the login authenticator holds a role.
-    void updateTokenPinInfo(bool holdsLogin);
+    /// The flags that tell of the two PINs. `holdsLogin`: the login authenticator holds a role. `acceptedRole`: the
+    /// card has just accepted its PIN, which therefore has all its tries.
+    void updateTokenPinInfo(bool holdsLogin, unsigned long acceptedRole);
     /// Free memory, and the counts of key slots in the hardware-feature object.
     void updateTokenMemoryInfo();
 

@@ -98,15 +98,20 @@ void CCardAccess::initTokenConstInfo()
     });
 }
 
-void CCardAccess::updateTokenPinInfo(bool holdsLogin)
+void CCardAccess::updateTokenPinInfo(bool holdsLogin, unsigned long acceptedRole)
 {
     CLogFrame("CP11TokenIAS::updateTokenPinInfo").Run([&] {
         const CChannelLocker lock = Lock();
         CMDWrapper wrapper = MakeWrapper();
         CK_FLAGS flags = m_token.GetULong(TOKEN_A_PKCS11_FLAGS);
+        const auto getPinFlags = [&, before = flags](unsigned long role, const pin_flags& names) {
+            const bool isAsBefore = role == acceptedRole && (before & names.GetAll()) == names.initialized &&
+                                    !wrapper.CardPinDefaultIsSupported(); // the accepted one may be such a PIN
+            return isAsBefore ? names.initialized : ReadPinFlags(wrapper, role, names);
+        };
         flags &= ~(kUserPinFlags.GetAll() | kSoPinFlags.GetAll() | CKF_LOGIN_REQUIRED);
-        flags |= ReadPinFlags(wrapper, ROLE_USER, kUserPinFlags);
-        flags |= ReadPinFlags(wrapper, ROLE_ADMIN, kSoPinFlags);
+        flags |= getPinFlags(ROLE_USER, kUserPinFlags);
+        flags |= getPinFlags(ROLE_ADMIN, kSoPinFlags);
         if (!holdsLogin)
             flags |= CKF_LOGIN_REQUIRED;
         StoreNumber(m_token, TOKEN_A_PKCS11_FLAGS, flags);

@@ -142,7 +142,7 @@ void CLoginAttempt::showLoggedIn(CP11Session& session)
     token.updateSessionsState(isOfficerLogin() ? CKU_SO : CKU_USER);
     m_hasChangedStates = true;
     login.DisregardPinChanges();
-    login.updateTokenPinInfo();
+    login.updateTokenPinInfo(m_hasVerified && !m_wasChangeDue && !m_kind.isSessionPin ? m_kind.role : ROLE_UNDEFINED);
     store.updateObjects(true);
 
     // For C_InitPIN. A session PIN or the administrator's key unblocks nothing, and would cost the real PIN a try.

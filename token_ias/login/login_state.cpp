@@ -92,4 +92,7 @@ void CLoginState::deauthenticateSigPin()
     });
 }
 
-void CLoginState::updateTokenPinInfo() { m_card.updateTokenPinInfo(GetRole() != ROLE_UNDEFINED); }
+void CLoginState::updateTokenPinInfo(unsigned long acceptedRole)
+{
+    m_card.updateTokenPinInfo(GetRole() != ROLE_UNDEFINED, acceptedRole);
+}

@@ -1,6 +1,7 @@
 /// Who is logged in to the IAS token, and the PINs that it holds for them.
 #pragma once
 
+#include "md/pins/pin_roles.h"
 #include "token_ias/login/pin_cache.h"
 #include "token_ias/login/token_authenticator.h"
 
@@ -53,7 +54,7 @@ public:
     void deauthenticateSigPin();
 
     /// Refreshes the PIN flags of the token information, which also tell whether somebody is logged in.
-    void updateTokenPinInfo();
+    void updateTokenPinInfo(unsigned long acceptedRole = ROLE_UNDEFINED);
 
 private:
     CP11CardToken& m_token;

@@ -108,6 +108,7 @@ TEST(SetPin, LeavesNoPinVerifiedWhicheverCommandIsRefused)
         SCOPED_TRACE(refused);
         module.card().fault(CardFault::Status, refused, kAnyIns, 0x6F00);
         session.setPin(kUserPin, kUserPin);
+        module.card().clearFaults(); // the first time takes a few commands more
         EXPECT_FALSE(isAnyVerified(module.card()));
         EXPECT_EQ(CKR_OK, session.login());
         EXPECT_EQ(CKR_OK, session.logout());
