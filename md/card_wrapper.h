@@ -93,7 +93,7 @@ public:
     [[nodiscard]] bool GetRolePinInfoSize(unsigned long role, uint8_t* minLength, uint8_t* maxLength);
     [[nodiscard]] bool GetRolePinPolicyInfo(unsigned long role, uint8_t* maxAdjacentChars, uint8_t* complexity1,
                                             uint8_t* complexity2);
-    /// The answer, not success: false also when the card can't be asked.
+    /// The answer, not success: false also when the card can't be asked, of which only GetLastError tells.
     [[nodiscard]] bool AuthenticatedStatus(unsigned long role, EStatusQuery query = EStatusQuery::Exact);
     /// Whether any role is authenticated.
     [[nodiscard]] bool AuthenticatedStatus();

@@ -86,6 +86,11 @@ public:
     template <typename Work, typename... Args>
     void runOperation(const char* name, const Work& work, Args... args);
 
+    /// Whether an operation has run since NoteEndOfWork. It may have left a PIN verified on the card, which the token's
+    /// end must undo.
+    bool HasWorkToEnd() const { return m_hasWorkToEnd; }
+    void NoteEndOfWork() { m_hasWorkToEnd = false; }
+
     /// Takes back the card's authentication with the signature PIN; most operations begin with it. It never fails.
     virtual void endSigPin() {}
 
@@ -140,11 +145,13 @@ private:
     CTokenStore* m_store = nullptr;
     CCardKeys* m_cardKeys = nullptr;
     const CObjectFiller* m_filler = nullptr;
+    bool m_hasWorkToEnd = false;
 };
 
 template <typename Work, typename... Args>
 void CP11CardToken::runOperation(const char* name, const Work& work, Args... args)
 {
+    m_hasWorkToEnd = true;
     CMethodFrame(m_dialect, name, args...).Run([&] { runMapped(work); });
 }
 

@@ -169,7 +169,12 @@ bool CMDWrapper::AuthenticatedStatus(unsigned long role, EStatusQuery query)
         if (query == EStatusQuery::Glance)
             ask();
         else
-            OnCard(ask);
+            OnCard([&] {
+                ask();
+                // A PIN that is blocked or missing is not verified; after another refusal nobody knows.
+                const unsigned long error = Applet().get_last_error();
+                require_ias(error == 0 || error == kScardChvBlocked || error == kNteNotFound, error);
+            });
     });
     return Leave("AuthenticatedStatus", verified);
 }

@@ -53,8 +53,12 @@ TEST(CardCommands, StayWithinTheirBudgets)
     expectAtMost(3, "closing_it", module);
     ASSERT_EQ(CKR_OK, session.close());
     expectAtMost(9, "closing_the_last", module);
-    module.open();
+    const Session next = module.open();
     expectAtMost(7, "reopening", module);
+    ASSERT_EQ(CKR_OK, next.close());
+    module.card().takeCommands();
+    ASSERT_EQ(CKR_OK, C_Finalize(nullptr));
+    expectAtMost(0, "end", module);
 }
 
 TEST(CardCommands, AreAsManyInALaterSessionWhereTheSettingsForbidToKeepAnything)

@@ -225,3 +225,15 @@ TEST(Finalize, LeavesNoPinVerifiedOnTheCard)
                     return slice(command, 1, 3) == Bytes{0x20, 0xFF, 0x83};
                 })));
 }
+
+TEST(Finalize, EndsWhatTheEndOfTheLastSessionCouldNotSee)
+{
+    TestModule module;
+    const Session session = module.open();
+    ASSERT_EQ(CKR_OK, session.login(CKU_CUSTOM_SIG_PIN, kSignaturePin));
+    module.card().fault(CardFault::Status, 3, 0x20, 0x6F00); // the question for this PIN
+    EXPECT_EQ(CKR_OK, session.close());
+    ASSERT_TRUE(module.card().isVerified(0x83));
+    EXPECT_EQ(CKR_OK, C_Finalize(nullptr));
+    EXPECT_FALSE(module.card().isVerified(0x83));
+}

@@ -23,6 +23,8 @@ void CLoginState::Finalize()
 {
     CTokenAuthenticator* cached = m_pinCache.GetAuthenticator();
     GetFailureOf([&] {
+        if (!m_token.HasWorkToEnd())
+            return;
         m_authenticator.DeAuthenticate(true);
         if (cached != nullptr)
             cached->DeAuthenticate(false);

@@ -16,7 +16,8 @@ public:
 
     /// Binds the authenticators to the token, once the card is open.
     void Initialize();
-    /// Undoes every verification on the card, forgets the PINs and unbinds. Before the card is closed; never throws.
+    /// Undoes every verification that may be left on the card, forgets the PINs and unbinds. Before the card is closed;
+    /// never throws.
     void Finalize();
 
     /// The PIN of the user or the security officer.

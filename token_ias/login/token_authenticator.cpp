@@ -143,8 +143,14 @@ void CTokenAuthenticator::DeAuthenticate(bool all)
     CLogFrame("CTokenAuthenticator::DeAuthenticate", "%s", all ? "all" : "current").Run([&] {
         CMDWrapper wrapper = m_card->MakePlainWrapper();
         requireToken();
-        for (unsigned long role = ROLE_USER; role <= ROLE_7; ++role)
-            if (all ? wrapper.AuthenticatedStatus(role) : role == m_role)
+        bool hasEnded = all && m_token->GetSessions().GetCount() == 0;
+        for (unsigned long role = ROLE_USER; role <= ROLE_7; ++role) {
+            const bool isVerified = all ? wrapper.AuthenticatedStatus(role) : role == m_role;
+            hasEnded = hasEnded && wrapper.GetLastError() == 0;
+            if (isVerified)
                 Require(wrapper.DeauthenticateRolePin(role, true), CKR_DEVICE_ERROR);
+        }
+        if (hasEnded)
+            m_token->NoteEndOfWork();
     });
 }
