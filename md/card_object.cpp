@@ -130,19 +130,23 @@ bool CMDWrapper::SelectApplet(c_ias_applet& applet)
     return applet.select_file_name(kEditionCard.appletId, sizeof kEditionCard.appletId);
 }
 
-bool CMDWrapper::EnsureAppletSelected(c_ias_card* card)
+bool CMDWrapper::IsAppletSelected(c_ias_card& card)
 {
-    if (card == nullptr)
-        return false;
-    c_ias_applet& applet = *card->get_applet();
     uint16_t resets = 0;
     uint16_t selects = 0;
     uint8_t id[kLongestAppletId];
     uint64_t length = 0;
-    if (applet.get_reset_select_info(&resets, &selects, id, sizeof id, &length) &&
-        std::equal(id, id + length, std::begin(kEditionCard.appletId), std::end(kEditionCard.appletId)))
-        return true;
+    return card.get_applet()->get_reset_select_info(&resets, &selects, id, sizeof id, &length) &&
+           std::equal(id, id + length, std::begin(kEditionCard.appletId), std::end(kEditionCard.appletId));
+}
 
+bool CMDWrapper::EnsureAppletSelected(c_ias_card* card)
+{
+    if (card == nullptr)
+        return false;
+    if (IsAppletSelected(*card))
+        return true;
+    c_ias_applet& applet = *card->get_applet();
     if (!SelectApplet(applet)) {
         LogPrint(LOG_ERROR, "Applet selection failed [ 0x%.8lx ]\n", applet.get_last_error());
         return false;

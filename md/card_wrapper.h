@@ -66,6 +66,7 @@ public:
     [[nodiscard]] static CMDCardPtr Initialize(CChannel* channel, CCardConnection* connection, bool full);
     /// What a CMDCardPtr does with its card. Null is allowed.
     static void Finalize(c_ias_card* card);
+    static bool IsAppletSelected(c_ias_card& card);
     /// Selects the applet when another program has selected its own.
     static bool EnsureAppletSelected(c_ias_card* card);
 

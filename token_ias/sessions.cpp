@@ -1,6 +1,7 @@
 // The sessions of the IAS token. Its objects and its login last from the first one to the last.
 
 #include "pkcs11/slots/session.h"
+#include "token/require.h"
 #include "token/session_rules.h"
 #include "token_ias/ias_dialect.h"
 #include "token_ias/token_ias.h"
@@ -31,8 +32,9 @@ void CP11TokenIAS::OpenSession(CK_FLAGS flags, CK_VOID_PTR pApplication, CK_NOTI
         AdmitSession(*this, flags, loggedIn);
 
         CP11Session* session = nullptr;
+        const bool isFirst = m_sessions.GetCount() == 0;
         const auto open = [&] {
-            const bool isFirst = m_sessions.GetCount() == 0;
+            session = nullptr;
             const CChannelLocker lock(m_card.GetChannel(), m_card.GetConnection(), isFirst);
             if (isFirst)
                 loadObjects();
@@ -40,12 +42,20 @@ void CP11TokenIAS::OpenSession(CK_FLAGS flags, CK_VOID_PTR pApplication, CK_NOTI
             countSession(flags, +1);
             completeOpening(loggedIn);
         };
-        RunReported(open, [&](CK_RV) {
-            if (session != nullptr)
-                deleteSession(*session);
-            if (m_sessions.GetCount() == 0)
-                releaseAfterLastSession();
-        });
+        const auto tryToOpen = [&] {
+            RunReported(open, [&](CK_RV) {
+                if (session != nullptr)
+                    deleteSession(*session);
+                if (m_sessions.GetCount() == 0)
+                    releaseAfterLastSession();
+            });
+        };
+        // The PC/SC service resets the card of a program that has died, sometimes only after the next transaction has
+        // begun.
+        if (const CK_RV failure = GetFailureOf(tryToOpen); failure != CKR_OK) {
+            Require(isFirst && !CMDWrapper::IsAppletSelected(*m_card.GetCard()), failure);
+            tryToOpen();
+        }
         *phSession = session->GetULong(SESSION_A_ID);
     };
     runOperation(__func__, work, flags, pApplication, Notify, phSession);

@@ -1,4 +1,5 @@
 /// Sessions of the IAS token: their limits, their states, and what ends with them.
+#include "tests/token/fixture/object_checks.h"
 #include "tests/token_ias/fixture/test_module.h"
 
 namespace {
@@ -249,5 +250,19 @@ TEST(CardExchange, LeavesNoHandleAndNoLoginAlive)
         EXPECT_EQ(CKR_SESSION_HANDLE_INVALID, before.logout());
         EXPECT_EQ(CKR_OBJECT_HANDLE_INVALID, after.read(oldKey, CKA_LABEL).code);
         EXPECT_EQ(CKR_OK, after.close());
+    }
+}
+
+TEST(OpenSession, ShowsEveryObjectAlsoWhenTheCardIsResetMeanwhile)
+{
+    TestModule module(withKeys());
+    module.card().takeCommands();
+    const Picture objects = pictureOf(module.open());
+    const int count = static_cast<int>(module.card().takeCommands().size());
+    for (int command = 1; command <= count; ++command) {
+        SCOPED_TRACE(command);
+        module.insertCard();
+        module.card().fault(CardFault::Reset, command);
+        EXPECT_EQ(objects, pictureOf(module.open()));
     }
 }
