@@ -25,6 +25,7 @@ enum EExceptionFlag : CK_ULONG
     CKF_EX_INIT_WITH_SESSIONS = 0x00000001, // C_InitToken is allowed while sessions are open
     CKF_EX_SO_EMULATION = 0x00000002,       // an SO login is emulated; also set and cleared at run time
     CKF_EX_PINPAD_NO_RETRY = 0x04000000,    // a dialog does not repeat a failed entry on the PIN pad
+    CKF_EX_NO_CARD_CACHE = 0x10000000,      // the objects are read again, whatever the card's change counters say
     CKF_EX_NO_PPAD_SUPPORT = 0x40000000,    // the reader is never used as a PIN pad
     CKF_EX_NO_GUI = 0x80000000,             // no dialog windows
 };

@@ -93,6 +93,7 @@ void CCardAccess::Close()
 {
     m_context.reset();
     m_freshInfo.clear();
+    m_knownAnswers.Forget();
     Attach(nullptr, nullptr);
 }
 
@@ -111,10 +112,15 @@ BKMD_RESULT CCardAccess::Transmit(BKMD_CARD_HANDLE handle, const uint8_t* comman
     if (card.m_channel == nullptr)
         return kNoExchange;
 
+    const CBuffer question(command, commandLength, false);
     CBuffer answer;
-    if (!card.m_channel->Transmit(card.m_connection, CBuffer(command, commandLength, false), answer)) {
-        const auto error = static_cast<BKMD_RESULT>(card.m_channel->GetLastError());
-        return error != 0 ? error : kNoExchange; // another thread can have used the channel since
+    if (!card.m_knownAnswers.Find(card.m_connection->GetEpoch(), question, answer)) {
+        if (!card.m_channel->Transmit(card.m_connection, question, answer)) {
+            const auto error = static_cast<BKMD_RESULT>(card.m_channel->GetLastError());
+            card.m_knownAnswers.Forget();
+            return error != 0 ? error : kNoExchange; // another thread can have used the channel since
+        }
+        card.m_knownAnswers.Learn(question, answer);
     }
     const CScopedWipe wipe(answer.GetData(), answer.GetLength());
     if (response == nullptr || responseLength == nullptr || *responseLength == 0)
@@ -171,7 +177,24 @@ void CCardAccess::ReadPinInfo()
     ReadInfo(BK_MD_INFO_TYPE_VARIABLE_PIN_INFO);
 }
 
-bool CCardAccess::IsFileDamaged(BKMD_RESULT result) const { return BKMD_IsFileDamaged(*m_context, result); }
+void CCardAccess::RecallAnswers()
+{
+    card_cache_record onCard; // zeros, as of a damaged file: then there is nothing to go by
+    const bool isAllowed = !HasException(CKF_EX_NO_CARD_CACHE) && AskInfo(BK_MD_INFO_TYPE_VARIABLE_INFO) == 0 &&
+                           GetInfo().authenticatedRoles == BK_MD_ROLE_NONE;
+    if (isAllowed)
+        (void)RunReading([&] { return BKMD_ReadCacheFile(*m_context, &onCard); });
+    const uint32_t counters = uint32_t{onCard.containersFreshness} << 16 | onCard.filesFreshness;
+    m_knownAnswers.Begin(counters != 0 ? m_connection->GetEpoch() : 0, counters);
+}
+
+bool CCardAccess::IsFileDamaged(BKMD_RESULT result)
+{
+    const bool isDamaged = BKMD_IsFileDamaged(*m_context, result);
+    if (isDamaged)
+        m_knownAnswers.Forget();
+    return isDamaged;
+}
 
 // BKMD_Usage_GetContainersInfo would also read every certificate and key, and fail for one that is damaged.
 std::vector<container_map_record> CCardAccess::ReadValidContainers()

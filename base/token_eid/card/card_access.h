@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/cardlib/cardlib.h"
+#include "base/cardlib/transport/known_answers.h"
 #include "base/token_eid/token_attributes.h"
 #include "common/bytes/secure_bytes.h"
 #include "reader/channel.h"
@@ -83,8 +84,12 @@ public:
     /// The same for the tries of the PINs. While a PIN counts as never set, it also reads whether that still holds.
     void ReadPinInfo();
 
+    /// Comes before the objects are read. What the card has told of public files and keys when they were last read, it
+    /// is not asked again, as long as its change counters stand still.
+    void RecallAnswers();
+
     /// For the result of the BKMD_ReadFile just made: the card delivered the file, but its content is bad.
-    bool IsFileDamaged(BKMD_RESULT result) const;
+    bool IsFileDamaged(BKMD_RESULT result);
     /// The valid records of the container map; none when the map is damaged.
     [[nodiscard]] std::vector<container_map_record> ReadValidContainers();
 
@@ -152,7 +157,8 @@ private:
 
     std::vector<BKMD_INFO_TYPE> m_freshInfo; // what AskInfo has read; any command empties it
     unsigned long m_freshInfoEpoch = 0;      // of the connection at that time
-    answer_observer m_observer;              // set for the length of FetchPendingAnswer
+    CKnownAnswers m_knownAnswers;
+    answer_observer m_observer; // set for the length of FetchPendingAnswer
 };
 
 /// The entries that the card has reported, for a loop.

@@ -30,6 +30,7 @@ void CObjectStore::Build()
 {
     const auto work = [&] {
         initHWFeatures();
+        m_card.RecallAnswers();
         m_containers.initContainers();
         m_dataObjects.initDataObjects();
         m_roots.initCertCARoots();

@@ -34,6 +34,8 @@ TEST_P(EidCommands, StayWithinTheirBudgets)
     expectAtMost(2, "closing_a_further_session", module);
     ASSERT_EQ(CKR_OK, session.close());
     expectAtMost(3, "closing_the_last", module);
+    module.open();
+    expectAtMost(6, "next_first_session", module);
 }
 
 INSTANTIATE_TEST_SUITE_P(, EidCommands, testing::Bool(),

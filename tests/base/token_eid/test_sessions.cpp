@@ -105,6 +105,7 @@ TEST(EidSessions, ShowEveryObjectOnceAfterAFirstSessionThatFailed)
     for (int command = 1; command <= count; ++command) {
         SCOPED_TRACE(command);
         ASSERT_EQ(CKR_OK, C_CloseAllSessions(module.kSlot));
+        module.card().raiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES); // so that it is asked everything again
         module.card().fault(CardFault::Lost, command);
         if (tryOpen(kReadWrite) == CKR_OK)
             continue; // the token has selected the applet again, or could do without the answer

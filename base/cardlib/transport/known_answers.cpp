@@ -1,0 +1,99 @@
+#include "base/cardlib/transport/known_answers.h"
+
+#include "base/cardlib/applet/card_info.h"
+#include "base/cardlib/files/file_names.h"
+#include "base/cardlib/transport/apdu_transport.h"
+
+namespace {
+
+constexpr uint8_t kSw1Success = 0x90;
+
+enum class EKind
+{
+    LastingQuestion, // the answer is the same until a counter moves
+    Question,
+    Continuation, // GET RESPONSE
+    Other,        // may change the card
+};
+
+/// Their attributes are rewritten without raising a counter, and a copy stands beside the file meanwhile.
+bool IsContainerFile(const char* directory, const char* file)
+{
+    const cardlib::file_path path{directory, file};
+    return path.directory == BK_MD_DIR_VENDOR && (path.file.StartsWith("cont") || path.file.StartsWith("~cont"));
+}
+
+EKind GetKindOfFileQuestion(const CBuffer& command)
+{
+    const char* directory = reinterpret_cast<const char*>(command.GetData()) + kApduDataOffset;
+    const char* file = directory + kNameFieldLength;
+    if (command.GetLength() < kApduDataOffset + 2 * kNameFieldLength) // it is about the directory
+        return EKind::LastingQuestion;
+    const bool isInRoot = *directory == '\0'; // the cache file itself
+    return isInRoot || IsContainerFile(directory, file) ? EKind::Question : EKind::LastingQuestion;
+}
+
+EKind GetKind(const CBuffer& command)
+{
+    const uint8_t* bytes = command.GetData();
+    if (command.GetLength() < kApduHeaderLength)
+        return EKind::Other;
+    if (bytes[0] != kAppletClass)
+        return bytes[1] == kInsGetResponse ? EKind::Continuation : EKind::Other;
+    switch (bytes[1]) {
+    case 0x10: // get information
+        switch (bytes[2]) {
+        case BK_MD_INFO_TYPE_CONTAINERS:
+        case BK_MD_INFO_TYPE_DEVICE_DATA:
+        case BK_MD_INFO_TYPE_FILES:
+        case BK_MD_INFO_TYPE_PIN_LENGTH_LIMITS:
+            return EKind::LastingQuestion;
+        default:
+            return EKind::Question;
+        }
+    case 0x74: // read key
+        return EKind::LastingQuestion;
+    case 0xA4: // read file
+    case 0xAA: // file information, list directory
+        return GetKindOfFileQuestion(command);
+    default:
+        return EKind::Other;
+    }
+}
+
+} // namespace
+
+void CKnownAnswers::Begin(unsigned long epoch, uint32_t counters)
+{
+    if (counters != m_counters)
+        m_answers.clear();
+    m_counters = counters;
+    m_epoch = epoch;
+}
+
+bool CKnownAnswers::Find(unsigned long epoch, const CBuffer& command, CBuffer& answer)
+{
+    const EKind kind = GetKind(command);
+    if (epoch != m_epoch || kind == EKind::Other)
+        m_epoch = 0;
+    if (m_epoch == 0)
+        return false;
+    if (kind != EKind::Continuation) {
+        m_question.clear();
+        m_isLasting = kind == EKind::LastingQuestion;
+    }
+    m_question.insert(m_question.end(), command.GetData(), command.GetData() + command.GetLength());
+    const auto known = m_answers.find(m_question);
+    return known != m_answers.end() && answer.Set(known->second);
+}
+
+void CKnownAnswers::Learn(const CBuffer& command, const CBuffer& answer)
+{
+    if (m_epoch == 0 || !m_isLasting || answer.GetLength() < kStatusWordLength)
+        return;
+    const uint8_t sw1 = answer.GetData()[answer.GetLength() - kStatusWordLength];
+    if (sw1 == kSw1Success || sw1 == kSw1MoreData)
+        m_answers[m_question] = answer;
+    else if (GetKind(command) == EKind::Continuation)
+        Forget(); // or the next reading would begin in memory and go on with the card
+}

@@ -1,0 +1,35 @@
+/// What the card has told of its public files and its keys. A command takes tens of milliseconds, so a token asks anew
+/// only when the change counters in "cardcf" have moved.
+#pragma once
+
+#include "common/bytes/byte_buffer.h"
+
+#include <map>
+#include <vector>
+
+/// Has to see every command that is sent.
+class CKnownAnswers
+{
+public:
+    /// Answers are kept and given from here to the end of the connection's epoch, or to the first command that may
+    /// change the card. Those that were kept with other counters are forgotten. The caller has just read the counters,
+    /// and nobody is authenticated: so nothing is kept for which the card wants a PIN.
+    void Begin(unsigned long epoch, uint32_t counters);
+    /// When no answer has come, or one turns out to be bad.
+    void Forget() { m_answers.clear(); }
+
+    /// False when the card has to be asked.
+    [[nodiscard]] bool Find(unsigned long epoch, const CBuffer& command, CBuffer& answer);
+    /// After the card was asked.
+    void Learn(const CBuffer& command, const CBuffer& answer);
+
+private:
+    using bytes = std::vector<uint8_t>;
+
+    std::map<bytes, CBuffer> m_answers; // by the question
+    uint32_t m_counters = 0;
+
+    unsigned long m_epoch = 0; // in which answers are kept and given
+    bytes m_question;          // the last command, behind those that it continues
+    bool m_isLasting = false;  // its answer is the same until a counter moves
+};
