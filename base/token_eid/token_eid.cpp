@@ -3,6 +3,7 @@
 #include "base/token_eid/token_eid.h"
 
 #include "base/token_eid/eid_dialect.h"
+#include "token/require.h"
 #include "token/token_information.h"
 
 using namespace eid;
@@ -54,12 +55,8 @@ CP11Token_eiD::~CP11Token_eiD()
 
 bool CP11Token_eiD::IsKnown()
 {
-    const auto hasApplet = [&](CChannel* channel, CCardConnection* connection) {
-        CCardAccess probe(*this);
-        probe.Attach(channel, connection);
-        return probe.HasApplet();
-    };
-    return CMethodFrame(kEidDialect, __func__).Run([&] { return probeCard(hasApplet); });
+    const auto open = [&](CChannel* channel, CCardConnection* connection) { return m_card.Open(channel, connection); };
+    return CMethodFrame(kEidDialect, __func__).Run([&] { return probeCard(open); });
 }
 
 void CP11Token_eiD::Initialize()
@@ -69,10 +66,10 @@ void CP11Token_eiD::Initialize()
 
 void CP11Token_eiD::readCard()
 {
-    m_card.Attach(m_slot->GetChannel(), GetCardConnection());
+    const bool isOpen = m_card.IsOpen() || m_card.Open(m_slot->GetChannel(), GetCardConnection());
+    Require(isOpen, CKR_TOKEN_NOT_PRESENT, "BKMD_CheckAppletSelection function call failed.\n");
     m_loginState.Initialize();
     const CCardLock lock = m_card.Lock();
-    m_card.Open();
 
     readAppletFeatures();
     uint8_t index = 0;

@@ -62,31 +62,20 @@ CCardLock::CCardLock(CCardAccess& card)
         card.RequireApplet();
 }
 
-void CCardAccess::Attach(CChannel* channel, CCardConnection* connection)
-{
-    m_channel = channel;
-    m_connection = connection;
-}
-
 BKMD_RESULT CCardAccess::InitContext(BKMD_CARD_DATA& context)
 {
     return BKMD_CardInitStruct(context, reinterpret_cast<BKMD_CARD_HANDLE>(this), Transmit);
 }
 
-void CCardAccess::Open()
+bool CCardAccess::Open(CChannel* channel, CCardConnection* connection)
 {
-    const auto open = [&] {
-        RequireSuccess(InitContext(m_context.emplace()), "BKMD_CardInitStruct", CKR_HOST_MEMORY);
-        RequireSuccess(BKMD_CheckAppletSelection(*m_context), "BKMD_CheckAppletSelection", CKR_TOKEN_NOT_PRESENT);
-    };
-    RunReported(open, [&](CK_RV) { m_context.reset(); });
-}
-
-bool CCardAccess::HasApplet()
-{
-    const CChannelLocker transaction(m_channel, m_connection);
-    CCardContext context;
-    return transaction.IsHeld() && InitContext(context) == 0 && BKMD_CheckAppletSelection(context) == 0;
+    m_channel = channel;
+    m_connection = connection;
+    const CChannelLocker transaction(channel, connection);
+    if (transaction.IsHeld() && InitContext(m_context.emplace()) == 0 && BKMD_CheckAppletSelection(*m_context) == 0)
+        return true;
+    Close();
+    return false;
 }
 
 void CCardAccess::Close()
@@ -94,7 +83,8 @@ void CCardAccess::Close()
     m_context.reset();
     m_freshInfo.clear();
     m_knownAnswers.Forget();
-    Attach(nullptr, nullptr);
+    m_channel = nullptr;
+    m_connection = nullptr;
 }
 
 // Who is authenticated is what most transactions ask first anyway, so the check seldom costs a command.

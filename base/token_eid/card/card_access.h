@@ -53,17 +53,14 @@ public:
 
     // --- life
 
-    /// From here on Lock and GetConnection work. Both stay the caller's and must live until Close.
-    void Attach(CChannel* channel, CCardConnection* connection);
-    /// Builds the card context and selects the applet; CKR_TOKEN_NOT_PRESENT when the card doesn't have it.
-    void Open();
-    /// Whether Open would succeed. It keeps no context and logs nothing.
-    [[nodiscard]] bool HasApplet();
+    /// Builds the card context and selects the applet; false when the card doesn't have it. Both arguments stay the
+    /// caller's and must live until Close.
+    [[nodiscard]] bool Open(CChannel* channel, CCardConnection* connection);
     /// Frees the card context and forgets the connection. No card command.
     void Close();
 
     bool IsOpen() const { return m_context.has_value(); }
-    // Null before Attach and after Close.
+    // Null before Open and after Close.
     CChannel* GetChannel() const { return m_channel; }
     CCardConnection* GetConnection() const { return m_connection; }
 
