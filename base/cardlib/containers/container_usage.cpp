@@ -17,8 +17,8 @@ BKMD_RESULT ReadCardFile(const BKMD_USAGE_TABLE& table, const char* directory, c
 
 BKMD_RESULT ReadCardKey(const BKMD_USAGE_TABLE& table, BKMD_KEY_INFO& key)
 {
-    for (uint32_t part :
-         {BK_MD_KEY_PART_PROPERTIES, BK_MD_KEY_PART_ACCESS, BK_MD_KEY_PART_EXPONENT, BK_MD_KEY_PART_MODULUS}) {
+    // BK_MD_KEY_PART_ACCESS only repeats what stands in the properties.
+    for (uint32_t part : {BK_MD_KEY_PART_PROPERTIES, BK_MD_KEY_PART_EXPONENT, BK_MD_KEY_PART_MODULUS}) {
         const BKMD_RESULT result = BKMD_ReadKeyInfo(*table.card, key, part);
         const bool refusedByCard =
             IsKeyAbsent(result) || result == SCARD_W_SECURITY_VIOLATION || result == SCARD_E_UNEXPECTED;

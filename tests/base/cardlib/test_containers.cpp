@@ -94,7 +94,7 @@ TEST(ContainerUsage, GathersRecordsCertificatesAndKeys)
     EXPECT_EQ("010001", Text(ToBytes(list[1].exchangeKey.publicExponent)));
 
     // Neither a failure of the reader nor a lack of memory may look like a container without keys.
-    for (int command = 1; command <= 8; ++command) {
+    for (int command = 1; command <= 6; ++command) {
         card.chip.fault(CardFault::Lost, command, 0x74);
         EXPECT_EQ(kReaderFailure, GetContainers(card, list)) << command;
     }

@@ -164,7 +164,7 @@ TEST(EidGeneration, LeavesNoRecordWhenTheCardMakesNoKey)
 
 TEST(EidGeneration, FailsWhenTheCardDoesNotTellTheNewKey)
 {
-    for (const int part : {3, 4}) { // the exponent, the modulus
+    for (const int part : {2, 3}) { // the exponent, the modulus
         EidModule module;
         const Session session = module.openAsUser();
         refuseAfter(module.card(), kInsCreateKey, kInsReadKey, part);
@@ -341,7 +341,7 @@ TEST(EidSiblings, AKeyThatCouldNotBeReadKeepsTheContainer)
 {
     EidModule module;
     insertCardWithSiblings(module);
-    module.card().fault(CardFault::Status, 4, kInsReadKey, kNoDiagnosis); // the modulus of the signature key
+    module.card().fault(CardFault::Status, 3, kInsReadKey, kNoDiagnosis); // the modulus of the signature key
     const Session session = module.openAsUser();
     const auto keys = session.find({{CKA_CLASS, CKO_PRIVATE_KEY}});
     ASSERT_EQ(1u, keys.size());
