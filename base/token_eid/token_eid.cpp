@@ -73,7 +73,7 @@ void CP11Token_eiD::readCard()
 
     readAppletFeatures();
     uint8_t index = 0;
-    if (BKMD_HasDeviceCertificate(m_card.GetContext(), &index))
+    if (m_card.HasDeviceCertificate(index))
         LogPrint(LOG_INFO, "Card contains device certificate (%d).\n", index);
     ReadSharedSettings(*this, kIgnoredLanguage);
     detectPinPad();

@@ -145,9 +145,23 @@ BKMD_RESULT CCardAccess::AskInfo(BKMD_INFO_TYPE type)
         return result;
     if (type == BK_MD_INFO_TYPE_STATIC_INFO) // it makes the PIN entries anew
         m_freshInfo.clear();
-    m_freshInfo.push_back(type);
-    m_freshInfoEpoch = epoch;
+    NoteFreshInfo(type);
     return 0;
+}
+
+void CCardAccess::NoteFreshInfo(BKMD_INFO_TYPE type)
+{
+    m_freshInfo.push_back(type);
+    m_freshInfoEpoch = m_connection->GetEpoch();
+}
+
+bool CCardAccess::HasDeviceCertificate(uint8_t& index)
+{
+    m_context->info.staticValid = false;
+    const bool hasOne = BKMD_HasDeviceCertificate(*m_context, &index);
+    if (m_context->info.staticValid)
+        NoteFreshInfo(BK_MD_INFO_TYPE_STATIC_INFO);
+    return hasOne;
 }
 
 void CCardAccess::ReadInfo(BKMD_INFO_TYPE type)

@@ -80,6 +80,8 @@ public:
     void ReadInfo(BKMD_INFO_TYPE type);
     /// The same for the tries of the PINs. While a PIN counts as never set, it also reads whether that still holds.
     void ReadPinInfo();
+    /// BKMD_HasDeviceCertificate, which also reads the static information.
+    [[nodiscard]] bool HasDeviceCertificate(uint8_t& index);
 
     /// Comes before the objects are read. What the card has told of public files and keys when they were last read, it
     /// is not asked again, as long as its change counters stand still.
@@ -143,6 +145,7 @@ private:
                                 uint8_t* response, size_t* responseLength);
     [[nodiscard]] BKMD_RESULT InitContext(BKMD_CARD_DATA& context);
     void RequireApplet();
+    void NoteFreshInfo(BKMD_INFO_TYPE type);
     /// For a call that changes nothing on the card: what AskInfo has read stays fresh.
     [[nodiscard]] BKMD_RESULT RunReading(const std::function<BKMD_RESULT()>& read);
 

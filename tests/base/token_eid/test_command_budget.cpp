@@ -11,7 +11,7 @@ TEST_P(EidCommands, StayWithinTheirBudgets)
     EidSetup setup;
     setup.pinPad = hasKeypad ? PinPadMode::Direct : PinPadMode::None;
     EidModule module(withKey(setup));
-    expectAtMost(14, "insertion", module);
+    expectAtMost(12, "insertion", module);
     const Session session = module.open();
     expectAtMost(18, "first_session", module);
     ASSERT_EQ(CKR_OK, session.login());
