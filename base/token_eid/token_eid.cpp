@@ -81,6 +81,7 @@ void CP11Token_eiD::readCard()
     m_card.tokenCacheSynchronize(kEveryCounter);
     setMechanisms();
     m_card.setTokenConstInfo();
+    m_card.RecallAnswers(); // for the first session
     m_loginState.updateTokenPinInfo();
     m_card.updateTokenMemoryInfo();
 }

@@ -15,6 +15,9 @@ constexpr BKMD_RESULT kNoExchange = ~BKMD_RESULT{0};
 constexpr uint16_t kStatusSuccess = 0x9000;
 constexpr size_t kLongestPendingAnswer = 0xFF;
 
+/// Stands for the change counters among the types of information that are fresh.
+constexpr BKMD_INFO_TYPE kCacheFile{};
+
 const char* GetInfoTypeName(BKMD_INFO_TYPE type)
 {
 #define NAME(constant)                                                                                                 \
@@ -135,13 +138,23 @@ BKMD_RESULT CCardAccess::RunReading(const std::function<BKMD_RESULT()>& read)
 
 BKMD_RESULT CCardAccess::AskInfo(BKMD_INFO_TYPE type)
 {
+    return AskOnce(type, [&] { return BKMD_GetInfo(*m_context, &m_context->info, type); });
+}
+
+BKMD_RESULT CCardAccess::ReadCounters()
+{
+    return AskOnce(kCacheFile, [&] { return BKMD_ReadCacheFile(*m_context, &m_countersOnCard); });
+}
+
+BKMD_RESULT CCardAccess::AskOnce(BKMD_INFO_TYPE type, const std::function<BKMD_RESULT()>& ask)
+{
     const unsigned long epoch = m_connection->GetEpoch();
     if (epoch == 0 || epoch != m_freshInfoEpoch)
         m_freshInfo.clear();
     if (std::find(m_freshInfo.begin(), m_freshInfo.end(), type) != m_freshInfo.end())
         return 0;
 
-    if (const BKMD_RESULT result = RunReading([&] { return BKMD_GetInfo(*m_context, &m_context->info, type); }))
+    if (const BKMD_RESULT result = RunReading(ask))
         return result;
     if (type == BK_MD_INFO_TYPE_STATIC_INFO) // it makes the PIN entries anew
         m_freshInfo.clear();
@@ -183,12 +196,10 @@ void CCardAccess::ReadPinInfo()
 
 void CCardAccess::RecallAnswers()
 {
-    card_cache_record onCard; // zeros, as of a damaged file: then there is nothing to go by
-    const bool isAllowed = !HasException(CKF_EX_NO_CARD_CACHE) && AskInfo(BK_MD_INFO_TYPE_VARIABLE_INFO) == 0 &&
-                           GetInfo().authenticatedRoles == BK_MD_ROLE_NONE;
-    if (isAllowed)
-        (void)RunReading([&] { return BKMD_ReadCacheFile(*m_context, &onCard); });
-    const uint32_t counters = uint32_t{onCard.containersFreshness} << 16 | onCard.filesFreshness;
+    uint32_t counters = 0; // also those of a damaged file: then there is nothing to go by
+    if (!HasException(CKF_EX_NO_CARD_CACHE) && AskInfo(BK_MD_INFO_TYPE_VARIABLE_INFO) == 0 &&
+        GetInfo().authenticatedRoles == BK_MD_ROLE_NONE && ReadCounters() == 0)
+        counters = uint32_t{m_countersOnCard.containersFreshness} << 16 | m_countersOnCard.filesFreshness;
     m_knownAnswers.Begin(counters != 0 ? m_connection->GetEpoch() : 0, counters);
 }
 
@@ -237,8 +248,8 @@ std::optional<pending_answer> CCardAccess::FetchPendingAnswer(const answer_obser
 CK_ULONG CCardAccess::tokenCacheSynchronize(CK_ULONG mask)
 {
     const auto synchronize = [&] {
-        card_cache_record onCard;
-        Require(RunReading([&] { return BKMD_ReadCacheFile(*m_context, &onCard); }) == 0, CKR_DEVICE_ERROR);
+        Require(ReadCounters() == 0, CKR_DEVICE_ERROR);
+        const card_cache_record& onCard = m_countersOnCard;
         return FollowCounter(m_cardcf.pinFreshness, onCard.pinFreshness, BK_MD_OPERATION_CHANGE_CACHE_PIN, mask) |
                FollowCounter(m_cardcf.containersFreshness, onCard.containersFreshness,
                              BK_MD_OPERATION_CHANGE_CACHE_CONTAINERS, mask) |

@@ -145,6 +145,8 @@ private:
                                 uint8_t* response, size_t* responseLength);
     [[nodiscard]] BKMD_RESULT InitContext(BKMD_CARD_DATA& context);
     void RequireApplet();
+    [[nodiscard]] BKMD_RESULT ReadCounters();
+    [[nodiscard]] BKMD_RESULT AskOnce(BKMD_INFO_TYPE type, const std::function<BKMD_RESULT()>& ask);
     void NoteFreshInfo(BKMD_INFO_TYPE type);
     /// For a call that changes nothing on the card: what AskInfo has read stays fresh.
     [[nodiscard]] BKMD_RESULT RunReading(const std::function<BKMD_RESULT()>& read);
@@ -153,7 +155,8 @@ private:
     CChannel* m_channel = nullptr;
     CCardConnection* m_connection = nullptr;
     std::optional<CCardContext> m_context;
-    card_cache_record m_cardcf;
+    card_cache_record m_cardcf;         // as the token has adopted it
+    card_cache_record m_countersOnCard; // as it was last read
 
     std::vector<BKMD_INFO_TYPE> m_freshInfo; // what AskInfo has read; any command empties it
     unsigned long m_freshInfoEpoch = 0;      // of the connection at that time

@@ -13,7 +13,7 @@ TEST_P(EidCommands, StayWithinTheirBudgets)
     EidModule module(withKey(setup));
     expectAtMost(12, "insertion", module);
     const Session session = module.open();
-    expectAtMost(18, "first_session", module);
+    expectAtMost(15, "first_session", module);
     ASSERT_EQ(CKR_OK, session.login());
     expectAtMost(hasKeypad ? 8 : 6, "login", module);
 

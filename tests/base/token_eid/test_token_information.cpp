@@ -155,6 +155,7 @@ TEST(EidToken, CountsMemoryAndKeySlotsDownToZero)
     for (const auto& row : rows) {
         EidModule module(withKey());
         module.card().forgeInformation(kKeySlots, FromHexText(row.slots));
+        module.insertCard();
         const Session session = module.open();
         const CK_TOKEN_INFO info = module.tokenInfo();
         EXPECT_EQ(row.total, info.ulTotalPrivateMemory);

@@ -171,6 +171,7 @@ TEST(EidFailedRead, IsNoDamage)
                 std::search(command.begin(), command.end(), file.begin(), file.end()) != command.end())
                 answer = {0x6F, 0x00};
         };
+        module.card().raiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES); // or the token would know what is in the file
         CK_SESSION_HANDLE session = CK_INVALID_HANDLE;
         EXPECT_EQ(code, C_OpenSession(EidModule::kSlot, kReadOnly, nullptr, nullptr, &session)) << name;
     }
