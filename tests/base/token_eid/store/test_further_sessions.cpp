@@ -46,6 +46,25 @@ TEST(EidFurtherSession, RemembersNothingThatTakesALogin)
     EXPECT_EQ(CKR_DEVICE_ERROR, C_OpenSession(module.kSlot, kReadOnly, nullptr, nullptr, &handle));
 }
 
+TEST(EidFurtherSession, SeesLabelsForWhichNoCounterWasRaised)
+{
+    EidModule module(withKey());
+    EidFiles& files = module.card().inside().files();
+    for (const char* label : {"first", "second"}) {
+        const Session session = module.openAsUser();
+        ASSERT_EQ(CKR_OK, session.set(session.find({{CKA_CLASS, CKO_PUBLIC_KEY}}).at(0), {{CKA_LABEL, label}}));
+        ASSERT_EQ(CKR_OK, session.close());
+        // The next change has been interrupted, and left the file in its copy.
+        const Bytes content = contentOf(module, kVendor, "cont00");
+        files.put(kVendor, "~cont00", content);
+        spoil(module, kVendor, "cont00");
+        const Session next = module.open();
+        EXPECT_EQ(1u, next.find({{CKA_LABEL, label}}).size());
+        ASSERT_EQ(CKR_OK, next.close());
+        files.put(kVendor, "cont00", content);
+    }
+}
+
 TEST(EidFurtherSession, GoesByNoCounterThatBeginsAnewOrIsLost)
 {
     EidModule module(withKey());
