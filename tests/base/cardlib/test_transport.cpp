@@ -1,4 +1,5 @@
 #include "base/cardlib/transport/applet_command.h"
+#include "base/cardlib/transport/known_answers.h"
 #include "base/cardlib/transport/secure_exchange.h"
 #include "base/cardlib/transport/size_code.h"
 #include "tests/base/cardlib/test_cards.h"
@@ -185,4 +186,17 @@ TEST(CardBuffer, KeepsItsBytesWithoutMemoryAndLeavesNoCopy)
     buffer.Truncate(1);
     buffer = {};
     EXPECT_EQ(Bytes(6 + 8), CTestMemory::freed);
+}
+
+TEST(KnownAnswers, EndWithTheFirstCommandThatMayChangeTheCard)
+{
+    const CBuffer readKey("B0740001"), createFile("B0A00101"), answer("AA9000");
+    CBuffer known;
+    CKnownAnswers answers;
+    answers.Begin(1, 1);
+    EXPECT_FALSE(answers.Find(1, readKey, known));
+    answers.Learn(readKey, answer);
+    EXPECT_TRUE(answers.Find(1, readKey, known));
+    EXPECT_FALSE(answers.Find(1, createFile, known));
+    EXPECT_FALSE(answers.Find(1, readKey, known));
 }

@@ -35,6 +35,19 @@ TEST(EidFurtherSession, AsksAgainWhatTheCardHasNotAnswered)
         }
 }
 
+TEST(EidFurtherSession, AsksAgainForAFileThatWasSpoiltOnTheWay)
+{
+    EidModule module(withKey());
+    module.card().forge = [](const Bytes& command, Bytes& answer) {
+        if (command[1] == kInsSelectOrRead && slice(command, 13, 3) == bytesOf("kxc"))
+            answer[100] ^= 1;
+    };
+    EXPECT_EQ((Names{"public rsa"}), namesOf(module.open()));
+    ASSERT_EQ(CKR_OK, C_CloseAllSessions(module.kSlot));
+    module.card().forge = nullptr;
+    EXPECT_EQ((Names{"public rsa", "certificate rsa"}), namesOf(module.open()));
+}
+
 TEST(EidFurtherSession, RemembersNothingThatTakesALogin)
 {
     EidModule module(withKey());
