@@ -3,6 +3,7 @@
 #include "base/token_eid/eid_dialect.h"
 #include "base/token_eid/token_eid.h"
 #include "pkcs11/slots/session.h"
+#include "token/require.h"
 #include "token/session_rules.h"
 
 using namespace eid;
@@ -49,9 +50,17 @@ CP11Session& CP11Token_eiD::openFirstSession(CK_FLAGS flags, CK_USER_TYPE logged
 {
     const auto open = [&]() -> CP11Session& {
         const CCardLock lock = m_card.Lock();
-        m_store.Build();
-        m_store.updateObjects(loggedIn != kNoUserType);
-        m_card.updateTokenMemoryInfo();
+        const auto read = [&] {
+            m_store.Build();
+            m_store.updateObjects(loggedIn != kNoUserType);
+            m_card.updateTokenMemoryInfo();
+        };
+        const CK_RV failure = GetFailureOf(read);
+        if (failure != CKR_OK) {
+            Require(m_card.SelectLostApplet(), failure);
+            dropObjects();
+            read();
+        }
         return addCountedSession(flags, loggedIn);
     };
     return RunReported(open, [&](CK_RV) { dropObjects(); });

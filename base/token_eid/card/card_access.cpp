@@ -97,6 +97,11 @@ void CCardAccess::RequireApplet()
         RequireSuccess(BKMD_CheckAppletSelection(*m_context), "BKMD_CheckAppletSelection");
 }
 
+bool CCardAccess::SelectLostApplet()
+{
+    return AskInfo(BK_MD_INFO_TYPE_VARIABLE_INFO) != 0 && BKMD_CheckAppletSelection(*m_context) == 0;
+}
+
 BKMD_RESULT CCardAccess::Transmit(BKMD_CARD_HANDLE handle, const uint8_t* command, size_t commandLength,
                                   uint8_t* response, size_t* responseLength)
 {

@@ -68,6 +68,10 @@ public:
 
     [[nodiscard]] CCardLock Lock() { return CCardLock(*this); }
 
+    /// For a reading that has failed: whether the applet was no longer selected, and now is. When a program dies in its
+    /// transaction, the PC/SC service resets the card, sometimes only after the next transaction has begun.
+    [[nodiscard]] bool SelectLostApplet();
+
     /// The first argument of the BKMD_ functions. Only while the card is open.
     BKMD_CARD_DATA& GetContext() { return *m_context; }
     /// What the card has reported so far. Only while the card is open.

@@ -1,6 +1,7 @@
 /// Sessions of the eiD token: their limits and states, and what ends with them.
 #include "common/card_records.h"
 #include "tests/base/token_eid/fixture/eid_module.h"
+#include "tests/token/fixture/object_checks.h"
 
 namespace {
 
@@ -116,6 +117,20 @@ TEST(EidSessions, ShowEveryObjectOnceAfterAFirstSessionThatFailed)
         EXPECT_EQ(objects, session.find());
     }
     EXPECT_GT(failures, count / 2);
+}
+
+TEST(EidSessions, OpenAlsoWhenTheCardIsResetMeanwhile)
+{
+    EidModule module(withKey());
+    module.card().takeCommands();
+    const Picture objects = pictureOf(module.open());
+    const int count = module.card().takeCommands().size();
+    for (int command = 1; command <= count; ++command) {
+        SCOPED_TRACE(command);
+        module.insertCard();
+        module.card().fault(CardFault::Reset, command);
+        EXPECT_EQ(objects, pictureOf(module.open()));
+    }
 }
 
 TEST(EidSessions, TellThatTheCardWasPulled)
