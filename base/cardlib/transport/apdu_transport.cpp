@@ -7,7 +7,6 @@
 
 namespace {
 
-constexpr uint8_t kSw1WrongLe = 0x6C;
 constexpr uint8_t kGetResponseHeader[] = {0x00, kInsGetResponse, 0x00, 0x00};
 
 BKMD_RESULT TransmitByPcsc(const BKMD_TRANSPORT& transport, const uint8_t* command, size_t commandLength,

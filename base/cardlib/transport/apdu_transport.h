@@ -17,6 +17,8 @@ constexpr size_t kResponseCapacity = 514;
 constexpr uint8_t kAppletClass = 0xB0;
 constexpr uint8_t kInsGetResponse = 0xC0;
 constexpr uint8_t kSw1MoreData = 0x61;
+constexpr uint8_t kSw1WrongLe = 0x6C;
+constexpr uint8_t kSw1Success = 0x90;
 
 enum BKMD_PROTOCOL : uint32_t
 {

@@ -6,15 +6,18 @@
 
 namespace {
 
-constexpr uint8_t kSw1Success = 0x90;
-
 enum class EKind
 {
     LastingQuestion, // the answer is the same until a counter moves
     Question,
-    Continuation, // GET RESPONSE
-    Other,        // may change the card
+    GetResponse,
+    Other, // may change the card
 };
+
+uint8_t GetSw1(const CBuffer& answer)
+{
+    return answer.GetLength() < kStatusWordLength ? 0 : answer.GetData()[answer.GetLength() - kStatusWordLength];
+}
 
 /// Their attributes are rewritten without raising a counter, and a copy stands beside the file meanwhile.
 bool IsContainerFile(const char* directory, const char* file)
@@ -25,10 +28,10 @@ bool IsContainerFile(const char* directory, const char* file)
 
 EKind GetKindOfFileQuestion(const CBuffer& command)
 {
+    if (command.GetLength() < kApduDataOffset + 2 * kNameFieldLength) // it is about a directory
+        return EKind::LastingQuestion;
     const char* directory = reinterpret_cast<const char*>(command.GetData()) + kApduDataOffset;
     const char* file = directory + kNameFieldLength;
-    if (command.GetLength() < kApduDataOffset + 2 * kNameFieldLength) // it is about the directory
-        return EKind::LastingQuestion;
     const bool isInRoot = *directory == '\0'; // the cache file itself
     return isInRoot || IsContainerFile(directory, file) ? EKind::Question : EKind::LastingQuestion;
 }
@@ -39,7 +42,7 @@ EKind GetKind(const CBuffer& command)
     if (command.GetLength() < kApduHeaderLength)
         return EKind::Other;
     if (bytes[0] != kAppletClass)
-        return bytes[1] == kInsGetResponse ? EKind::Continuation : EKind::Other;
+        return bytes[1] == kInsGetResponse ? EKind::GetResponse : EKind::Other;
     switch (bytes[1]) {
     case 0x10: // get information
         switch (bytes[2]) {
@@ -71,6 +74,12 @@ void CKnownAnswers::Begin(unsigned long epoch, uint32_t counters)
     m_epoch = epoch;
 }
 
+void CKnownAnswers::Forget()
+{
+    m_answers.clear();
+    m_isRepeated = false;
+}
+
 bool CKnownAnswers::Find(unsigned long epoch, const CBuffer& command, CBuffer& answer)
 {
     const EKind kind = GetKind(command);
@@ -78,22 +87,26 @@ bool CKnownAnswers::Find(unsigned long epoch, const CBuffer& command, CBuffer& a
         m_epoch = 0;
     if (m_epoch == 0)
         return false;
-    if (kind != EKind::Continuation) {
+    if (kind != EKind::GetResponse && !m_isRepeated) {
         m_question.clear();
         m_isLasting = kind == EKind::LastingQuestion;
     }
     m_question.insert(m_question.end(), command.GetData(), command.GetData() + command.GetLength());
     const auto known = m_answers.find(m_question);
-    return known != m_answers.end() && answer.Set(known->second);
+    if (known == m_answers.end())
+        return false;
+    m_isRepeated = GetSw1(known->second) == kSw1WrongLe;
+    return answer.Set(known->second);
 }
 
 void CKnownAnswers::Learn(const CBuffer& command, const CBuffer& answer)
 {
-    if (m_epoch == 0 || !m_isLasting || answer.GetLength() < kStatusWordLength)
+    const uint8_t sw1 = GetSw1(answer);
+    m_isRepeated = sw1 == kSw1WrongLe;
+    if (m_epoch == 0 || !m_isLasting)
         return;
-    const uint8_t sw1 = answer.GetData()[answer.GetLength() - kStatusWordLength];
-    if (sw1 == kSw1Success || sw1 == kSw1MoreData)
+    if (sw1 == kSw1Success || sw1 == kSw1MoreData || sw1 == kSw1WrongLe)
         m_answers[m_question] = answer;
-    else if (GetKind(command) == EKind::Continuation)
+    else if (m_question.size() > command.GetLength())
         Forget(); // or the next reading would begin in memory and go on with the card
 }

@@ -16,7 +16,7 @@ public:
     /// and nobody is authenticated: so nothing is kept for which the card wants a PIN.
     void Begin(unsigned long epoch, uint32_t counters);
     /// When no answer has come, or one turns out to be bad.
-    void Forget() { m_answers.clear(); }
+    void Forget();
 
     /// False when the card has to be asked.
     [[nodiscard]] bool Find(unsigned long epoch, const CBuffer& command, CBuffer& answer);
@@ -32,4 +32,5 @@ private:
     unsigned long m_epoch = 0; // in which answers are kept and given
     bytes m_question;          // the last command, behind those that it continues
     bool m_isLasting = false;  // its answer is the same until a counter moves
+    bool m_isRepeated = false; // the next command, because the card has named another length for the answer
 };

@@ -163,22 +163,18 @@ BKMD_RESULT CCardAccess::AskOnce(BKMD_INFO_TYPE type, const std::function<BKMD_R
         return result;
     if (type == BK_MD_INFO_TYPE_STATIC_INFO) // it makes the PIN entries anew
         m_freshInfo.clear();
-    NoteFreshInfo(type);
-    return 0;
-}
-
-void CCardAccess::NoteFreshInfo(BKMD_INFO_TYPE type)
-{
     m_freshInfo.push_back(type);
-    m_freshInfoEpoch = m_connection->GetEpoch();
+    m_freshInfoEpoch = epoch;
+    return 0;
 }
 
 bool CCardAccess::HasDeviceCertificate(uint8_t& index)
 {
+    m_freshInfoEpoch = m_connection->GetEpoch();
     m_context->info.staticValid = false;
     const bool hasOne = BKMD_HasDeviceCertificate(*m_context, &index);
     if (m_context->info.staticValid)
-        NoteFreshInfo(BK_MD_INFO_TYPE_STATIC_INFO);
+        m_freshInfo = {BK_MD_INFO_TYPE_STATIC_INFO};
     return hasOne;
 }
 

@@ -151,7 +151,6 @@ private:
     void RequireApplet();
     [[nodiscard]] BKMD_RESULT ReadCounters();
     [[nodiscard]] BKMD_RESULT AskOnce(BKMD_INFO_TYPE type, const std::function<BKMD_RESULT()>& ask);
-    void NoteFreshInfo(BKMD_INFO_TYPE type);
     /// For a call that changes nothing on the card: what AskInfo has read stays fresh.
     [[nodiscard]] BKMD_RESULT RunReading(const std::function<BKMD_RESULT()>& read);
 

@@ -200,3 +200,24 @@ TEST(KnownAnswers, EndWithTheFirstCommandThatMayChangeTheCard)
     EXPECT_FALSE(answers.Find(1, createFile, known));
     EXPECT_FALSE(answers.Find(1, readKey, known));
 }
+
+TEST(KnownAnswers, TellFilesApartWhenTheCardWantsAnotherLength)
+{
+    const auto read = [](const char* file) { return CBuffer(("B0A4000010" + Name("mscp") + Name(file)).c_str()); };
+    const CBuffer again("B0A4000002"), wrongLength("6C02");
+    CKnownAnswers answers;
+    CBuffer known;
+    answers.Begin(1, 1);
+    for (const bool isKnown : {false, true})
+        for (const auto& [file, content] : {std::pair("kxc00", "AAAA9000"), {"kxc01", "BBBB9000"}}) {
+            const CBuffer answer(content);
+            EXPECT_EQ(isKnown, answers.Find(1, read(file), known));
+            if (!isKnown)
+                answers.Learn(read(file), wrongLength);
+            EXPECT_EQ(isKnown, answers.Find(1, again, known));
+            if (!isKnown)
+                answers.Learn(again, answer);
+            else
+                EXPECT_EQ(ToHexText(answer.GetData(), 4), ToHexText(known.GetData(), known.GetLength()));
+        }
+}
