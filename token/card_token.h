@@ -104,6 +104,9 @@ public:
     /// Whether the token knows public and private keys of this type: whether the table can generate them.
     bool hasKeyPairType(CK_KEY_TYPE keyType) const;
 
+    /// For an operation that does not go through runOperation.
+    void NoteWork() { m_hasWorkToEnd = true; }
+
     using CP11Token::getSessionCount;
     using CP11Token::logoutSessions;
     using CP11Token::updateSessionObjects;

@@ -121,6 +121,7 @@ void CPinAdministration::InitToken(CK_UTF8CHAR_PTR pPin, CK_ULONG ulPinLen, CK_U
 {
     // Its entry line names the base class.
     LogEnter("CP11Token::InitToken(%p,0x%.8lx,%p)\n", pPin, ulPinLen, pLabel);
+    m_parts.token.NoteWork();
     CK_RV failure = GetFailureOf([&] { InitialiseToken(m_parts, pPin, ulPinLen); });
     if (failure == CKR_OK)
         return LogLeave("CP11Token_eiD::InitToken( )\n");

@@ -9,7 +9,8 @@ namespace eid {
 
 void CLoginState::Finalize()
 {
-    GetFailureOf([&] { EndLogin(); });
+    if (m_token.HasWorkToEnd())
+        GetFailureOf([&] { EndLogin(); });
     m_authenticator.SetToken(nullptr);
 }
 
@@ -25,6 +26,8 @@ void CLoginState::EndLogin()
         });
     ForgetLogin();
     cleanUp.ReportFirstFailure();
+    if (m_token.GetSessions().GetCount() == 0)
+        m_token.NoteEndOfWork();
 }
 
 void CLoginState::ForgetLogin()

@@ -34,8 +34,12 @@ TEST_P(EidCommands, StayWithinTheirBudgets)
     expectAtMost(2, "closing_a_further_session", module);
     ASSERT_EQ(CKR_OK, session.close());
     expectAtMost(3, "closing_the_last", module);
-    module.open();
+    const Session next = module.open();
     expectAtMost(6, "next_first_session", module);
+    ASSERT_EQ(CKR_OK, next.close());
+    module.card().takeCommands();
+    ASSERT_EQ(CKR_OK, C_Finalize(nullptr));
+    expectAtMost(0, "end", module);
 }
 
 INSTANTIATE_TEST_SUITE_P(, EidCommands, testing::Bool(),
