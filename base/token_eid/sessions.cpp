@@ -3,7 +3,6 @@
 #include "base/token_eid/eid_dialect.h"
 #include "base/token_eid/token_eid.h"
 #include "pkcs11/slots/session.h"
-#include "token/require.h"
 #include "token/session_rules.h"
 
 using namespace eid;
@@ -48,22 +47,18 @@ CP11Session& CP11Token_eiD::addCountedSession(CK_FLAGS flags, CK_USER_TYPE logge
 // The session comes last, so that a failure leaves none whose handle the application never got.
 CP11Session& CP11Token_eiD::openFirstSession(CK_FLAGS flags, CK_USER_TYPE loggedIn)
 {
+    const auto drop = [&](CK_RV) { dropObjects(); };
+    const auto read = [&] {
+        m_store.Build();
+        m_store.updateObjects(loggedIn != kNoUserType);
+        m_card.updateTokenMemoryInfo();
+    };
     const auto open = [&]() -> CP11Session& {
         const CCardLock lock = m_card.Lock();
-        const auto read = [&] {
-            m_store.Build();
-            m_store.updateObjects(loggedIn != kNoUserType);
-            m_card.updateTokenMemoryInfo();
-        };
-        const CK_RV failure = GetFailureOf(read);
-        if (failure != CKR_OK) {
-            Require(m_card.SelectLostApplet(), failure);
-            dropObjects();
-            read();
-        }
+        m_card.RunDespiteReset([&] { RunReported(read, drop); });
         return addCountedSession(flags, loggedIn);
     };
-    return RunReported(open, [&](CK_RV) { dropObjects(); });
+    return RunReported(open, drop);
 }
 
 void CP11Token_eiD::CloseSession(CK_SESSION_HANDLE hSession)

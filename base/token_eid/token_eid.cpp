@@ -70,7 +70,11 @@ void CP11Token_eiD::readCard()
     Require(isOpen, CKR_TOKEN_NOT_PRESENT, "BKMD_CheckAppletSelection function call failed.\n");
     m_loginState.Initialize();
     const CCardLock lock = m_card.Lock();
+    m_card.RunDespiteReset([&] { readInformation(); });
+}
 
+void CP11Token_eiD::readInformation()
+{
     readAppletFeatures();
     uint8_t index = 0;
     if (m_card.HasDeviceCertificate(index))

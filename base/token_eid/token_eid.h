@@ -81,6 +81,7 @@ private:
 
     void addOwnAttributes();
     void readCard();
+    void readInformation();
     void readAppletFeatures();
     bool wantsSessionPins();
     bool mayUsePinPad();

@@ -97,9 +97,13 @@ void CCardAccess::RequireApplet()
         RequireSuccess(BKMD_CheckAppletSelection(*m_context), "BKMD_CheckAppletSelection");
 }
 
-bool CCardAccess::SelectLostApplet()
+void CCardAccess::RunDespiteReset(const std::function<void()>& read)
 {
-    return AskInfo(BK_MD_INFO_TYPE_VARIABLE_INFO) != 0 && BKMD_CheckAppletSelection(*m_context) == 0;
+    const CK_RV failure = GetFailureOf(read);
+    if (failure == CKR_OK)
+        return;
+    Require(AskInfo(BK_MD_INFO_TYPE_VARIABLE_INFO) != 0 && BKMD_CheckAppletSelection(*m_context) == 0, failure);
+    read();
 }
 
 BKMD_RESULT CCardAccess::Transmit(BKMD_CARD_HANDLE handle, const uint8_t* command, size_t commandLength,

@@ -68,9 +68,9 @@ public:
 
     [[nodiscard]] CCardLock Lock() { return CCardLock(*this); }
 
-    /// For a reading that has failed: whether the applet was no longer selected, and now is. When a program dies in its
-    /// transaction, the PC/SC service resets the card, sometimes only after the next transaction has begun.
-    [[nodiscard]] bool SelectLostApplet();
+    /// Runs steps that only read, and once more when they have failed because the applet was no longer selected. When a
+    /// program dies in its transaction, the PC/SC service resets the card, sometimes only after the next one has begun.
+    void RunDespiteReset(const std::function<void()>& read);
 
     /// The first argument of the BKMD_ functions. Only while the card is open.
     BKMD_CARD_DATA& GetContext() { return *m_context; }

@@ -119,17 +119,20 @@ TEST(EidSessions, ShowEveryObjectOnceAfterAFirstSessionThatFailed)
     EXPECT_GT(failures, count / 2);
 }
 
-TEST(EidSessions, OpenAlsoWhenTheCardIsResetMeanwhile)
+TEST(EidSessions, OpenAlsoWhenTheCardIsResetMeanwhileOrAtItsInsertion)
 {
     EidModule module(withKey());
-    module.card().takeCommands();
+    const int atInsertion = module.card().takeCommands().size();
     const Picture objects = pictureOf(module.open());
-    const int count = module.card().takeCommands().size();
+    const int count = atInsertion + module.card().takeCommands().size();
+    const CK_FLAGS flags = module.tokenInfo().flags;
     for (int command = 1; command <= count; ++command) {
         SCOPED_TRACE(command);
-        module.insertCard();
+        module.removeCard();
         module.card().fault(CardFault::Reset, command);
+        module.insertCard();
         EXPECT_EQ(objects, pictureOf(module.open()));
+        EXPECT_EQ(flags, module.tokenInfo().flags);
     }
 }
 
