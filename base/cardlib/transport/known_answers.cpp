@@ -95,17 +95,17 @@ bool CKnownAnswers::Find(unsigned long epoch, const CBuffer& command, CBuffer& a
     const auto known = m_answers.find(m_question);
     if (known == m_answers.end())
         return false;
-    m_isRepeated = GetSw1(known->second) == kSw1WrongLe;
+    m_isRepeated = !m_isRepeated && GetSw1(known->second) == kSw1WrongLe;
     return answer.Set(known->second);
 }
 
-void CKnownAnswers::Learn(const CBuffer& command, const CBuffer& answer)
+void CKnownAnswers::Learn(unsigned long epoch, const CBuffer& command, const CBuffer& answer)
 {
     const uint8_t sw1 = GetSw1(answer);
-    m_isRepeated = sw1 == kSw1WrongLe;
+    m_isRepeated = !m_isRepeated && sw1 == kSw1WrongLe;
     if (m_epoch == 0 || !m_isLasting)
         return;
-    if (sw1 == kSw1Success || sw1 == kSw1MoreData || sw1 == kSw1WrongLe)
+    if (epoch == m_epoch && (sw1 == kSw1Success || sw1 == kSw1MoreData || sw1 == kSw1WrongLe))
         m_answers[m_question] = answer;
     else if (m_question.size() > command.GetLength())
         Forget(); // or the next reading would begin in memory and go on with the card

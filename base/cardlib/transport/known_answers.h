@@ -20,8 +20,8 @@ public:
 
     /// False when the card has to be asked.
     [[nodiscard]] bool Find(unsigned long epoch, const CBuffer& command, CBuffer& answer);
-    /// After the card was asked.
-    void Learn(const CBuffer& command, const CBuffer& answer);
+    /// After the card was asked. The epoch is another one when it was reset meanwhile.
+    void Learn(unsigned long epoch, const CBuffer& command, const CBuffer& answer);
 
 private:
     using bytes = std::vector<uint8_t>;
@@ -32,5 +32,5 @@ private:
     unsigned long m_epoch = 0; // in which answers are kept and given
     bytes m_question;          // the last command, behind those that it continues
     bool m_isLasting = false;  // its answer is the same until a counter moves
-    bool m_isRepeated = false; // the next command, because the card has named another length for the answer
+    bool m_isRepeated = false; // the next command, once, because the card has named another length for the answer
 };

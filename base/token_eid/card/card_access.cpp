@@ -122,7 +122,7 @@ BKMD_RESULT CCardAccess::Transmit(BKMD_CARD_HANDLE handle, const uint8_t* comman
             card.m_knownAnswers.Forget();
             return error != 0 ? error : kNoExchange; // another thread can have used the channel since
         }
-        card.m_knownAnswers.Learn(question, answer);
+        card.m_knownAnswers.Learn(card.m_connection->GetEpoch(), question, answer);
     }
     const CScopedWipe wipe(answer.GetData(), answer.GetLength());
     if (response == nullptr || responseLength == nullptr || *responseLength == 0)

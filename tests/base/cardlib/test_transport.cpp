@@ -188,6 +188,12 @@ TEST(CardBuffer, KeepsItsBytesWithoutMemoryAndLeavesNoCopy)
     EXPECT_EQ(Bytes(6 + 8), CTestMemory::freed);
 }
 
+namespace {
+
+CBuffer ReadFile(const char* name) { return CBuffer(("B0A4000010" + Name("mscp") + Name(name)).c_str()); }
+
+} // namespace
+
 TEST(KnownAnswers, EndWithTheFirstCommandThatMayChangeTheCard)
 {
     const CBuffer readKey("B0740001"), createFile("B0A00101"), answer("AA9000");
@@ -195,7 +201,7 @@ TEST(KnownAnswers, EndWithTheFirstCommandThatMayChangeTheCard)
     CKnownAnswers answers;
     answers.Begin(1, 1);
     EXPECT_FALSE(answers.Find(1, readKey, known));
-    answers.Learn(readKey, answer);
+    answers.Learn(1, readKey, answer);
     EXPECT_TRUE(answers.Find(1, readKey, known));
     EXPECT_FALSE(answers.Find(1, createFile, known));
     EXPECT_FALSE(answers.Find(1, readKey, known));
@@ -203,7 +209,6 @@ TEST(KnownAnswers, EndWithTheFirstCommandThatMayChangeTheCard)
 
 TEST(KnownAnswers, TellFilesApartWhenTheCardWantsAnotherLength)
 {
-    const auto read = [](const char* file) { return CBuffer(("B0A4000010" + Name("mscp") + Name(file)).c_str()); };
     const CBuffer again("B0A4000002"), wrongLength("6C02");
     CKnownAnswers answers;
     CBuffer known;
@@ -211,13 +216,57 @@ TEST(KnownAnswers, TellFilesApartWhenTheCardWantsAnotherLength)
     for (const bool isKnown : {false, true})
         for (const auto& [file, content] : {std::pair("kxc00", "AAAA9000"), {"kxc01", "BBBB9000"}}) {
             const CBuffer answer(content);
-            EXPECT_EQ(isKnown, answers.Find(1, read(file), known));
+            EXPECT_EQ(isKnown, answers.Find(1, ReadFile(file), known));
             if (!isKnown)
-                answers.Learn(read(file), wrongLength);
+                answers.Learn(1, ReadFile(file), wrongLength);
             EXPECT_EQ(isKnown, answers.Find(1, again, known));
             if (!isKnown)
-                answers.Learn(again, answer);
+                answers.Learn(1, again, answer);
             else
                 EXPECT_EQ(ToHexText(answer.GetData(), 4), ToHexText(known.GetData(), known.GetLength()));
         }
+}
+
+TEST(KnownAnswers, HaveNoPartOfAFileDuringWhichTheCardWasReset)
+{
+    const CBuffer file = ReadFile("kxc00"), getResponse("00C0000002"), answer("AAAA9000");
+    for (const bool isResetAtOnce : {false, true}) {
+        CKnownAnswers answers;
+        CBuffer known;
+        answers.Begin(1, 1);
+        EXPECT_FALSE(answers.Find(1, file, known));
+        answers.Learn(isResetAtOnce ? 2 : 1, file, answer);
+        EXPECT_FALSE(answers.Find(isResetAtOnce ? 2 : 1, getResponse, known));
+        answers.Learn(2, getResponse, answer);
+        answers.Begin(3, 1);
+        EXPECT_FALSE(answers.Find(3, file, known));
+    }
+}
+
+TEST(KnownAnswers, LeaveOutWhatFollowsACommandWithoutItsRightLength)
+{
+    const CBuffer file = ReadFile("kxc00"), again("B0A4000002"), wrongLength("6C02");
+    const CBuffer askWhoIsAuthenticated("B0100600"), nobody("000100009000");
+    CKnownAnswers answers;
+    CBuffer known;
+    answers.Begin(1, 1);
+    for (int i = 0; i < 2; ++i) {
+        for (const CBuffer* command : {&file, &again})
+            if (!answers.Find(1, *command, known))
+                answers.Learn(1, *command, wrongLength);
+        EXPECT_FALSE(answers.Find(1, askWhoIsAuthenticated, known));
+        answers.Learn(1, askWhoIsAuthenticated, nobody);
+    }
+}
+
+TEST(KnownAnswers, TellACommandFromItsRepetitionWithTheSameLength)
+{
+    const CBuffer readModulus("B074003100"), wrongLength("6C00"), answer("AA9000");
+    CKnownAnswers answers;
+    CBuffer known;
+    answers.Begin(1, 1);
+    for (const CBuffer* given : {&wrongLength, &answer}) {
+        EXPECT_FALSE(answers.Find(1, readModulus, known));
+        answers.Learn(1, readModulus, *given);
+    }
 }
