@@ -18,6 +18,9 @@ bool CLoginState::IsEmulated() const { return m_token.GetBool(CKA_EID_EMULATE_AU
 
 void CLoginState::EndLogin()
 {
+    const bool isLast = m_token.GetSessions().GetCount() == 0;
+    if (isLast)
+        m_authenticator.Clear(); // so that every role is deauthenticated: the token's end may not ask the card again
     CCleanUp cleanUp;
     if (m_card.IsOpen())
         cleanUp.Run([&] {
@@ -26,7 +29,7 @@ void CLoginState::EndLogin()
         });
     ForgetLogin();
     cleanUp.ReportFirstFailure();
-    if (m_token.GetSessions().GetCount() == 0)
+    if (isLast)
         m_token.NoteEndOfWork();
 }
 

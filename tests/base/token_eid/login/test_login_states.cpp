@@ -276,6 +276,15 @@ TEST(LoginStates, AnOperationLeavesTheAuthenticationOfAnotherProgramAlone)
     EXPECT_FALSE(isAuthenticated(module.card()));
 }
 
+TEST(LoginStates, TheLastSessionLeavesNoRoleAuthenticated)
+{
+    EidModule module;
+    ASSERT_EQ(CKR_OK, module.open().login(CKU_SO, kSoPin));
+    verifyElsewhere(module.card(), kUser, kUserPin);
+    ASSERT_EQ(CKR_OK, C_CloseAllSessions(module.kSlot));
+    EXPECT_FALSE(isAuthenticated(module.card()));
+}
+
 TEST(LoginStates, ASignatureLeavesNoPinVerifiedWhicheverCommandIsRefused)
 {
     EidModule module(withKey(withoutSessionPins()));
