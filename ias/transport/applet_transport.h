@@ -56,6 +56,9 @@ public:
     void recall_earlier() { m_known_answers.recall_earlier(); }
     void forget_earlier() { m_known_answers.forget_earlier(); }
 
+    /// When another applet turns out to have been selected, and may have answered.
+    void forget_missing_pins() { m_known_answers.forget_missing_pins(); }
+
 protected:
     ~c_ias_applet_transport() = default;
 

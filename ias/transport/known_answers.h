@@ -38,6 +38,7 @@ public:
     /// For whatever may make the card take a verification back.
     void doubt_verified_pins();
     void forget_pin_state(uint8_t reference) { m_pin_states.erase(reference); }
+    void forget_missing_pins() { m_missing_pins.clear(); }
 
 private:
     struct s_pin_state

@@ -117,3 +117,16 @@ TEST(CardWrapper, SelectsTheAppletAgainAfterAnotherProgram)
     on.watched->fault(CardFault::Status, 1, 0xA4, 0x6A82);
     EXPECT_EQ(kScardFileNotFound, on.errorOf(on.wrapper().IsRoleUnblockable(ROLE_USER, nullptr)));
 }
+
+TEST(CardWrapper, ForgetsWhatAnotherAppletHasSaidOfPins)
+{
+    WrappedCard on;
+    on.forge = [](const Bytes& command, Bytes& answer) {
+        if (command[1] == 0x20 && answer == FromHexText("6D00"))
+            answer = FromHexText("6A88"); // from an applet that has PINs, but not this one
+    };
+    on.watched->fault(CardFault::Reset, 2); // after the check of the applet
+    EXPECT_FALSE(on.wrapper().AuthenticatedStatus(ROLE_USER));
+    ASSERT_EQ(0u, on.verify());
+    EXPECT_TRUE(on.wrapper().AuthenticatedStatus(ROLE_USER));
+}
