@@ -118,7 +118,7 @@ std::optional<card_cache_record> c_ias_card::read_cache_file()
     const c_ias_file_place file(get_expected_file_id(kLayoutMasterFile), get_expected_file_id(kLayoutCardCf));
     card_cache_record record;
     CBuffer content;
-    if (!m_applet.find_file(file, content)) {
+    if (!m_applet.find_file(file, content) || content.GetLength() < sizeof record) {
         if (get_error_of([&] { read_root_file(m_applet, kLayoutCardCf, sizeof record, content); }) != 0)
             return std::nullopt;
         m_applet.learn_file(file, content);

@@ -61,3 +61,19 @@ TEST(PublicData, IsReadAgainUnlessTheCountersStandStill)
         EXPECT_EQ("A4 B0", readAll(false).first) << "others than a new session want to see the card itself";
     }
 }
+
+TEST(PublicData, IsNotKeptWithoutAllCounters)
+{
+    FilledCard on;
+    ASSERT_EQ(0u, on.errorOf(on.wrapper().DeleteFile(kRootDirectory, kCacheFile)));
+    ASSERT_EQ(0u, on.store(kRootDirectory, kCacheFile, {0, 1, 1, 0}));
+    ASSERT_EQ(0u, on.store("mscp", "public", {1, 2}));
+    for (int reading = 0; reading < 3; ++reading) {
+        const CChannelLocker transaction = on.lock();
+        EXPECT_FALSE(on.wrapper().ReadCacheFile(kAllCacheCounters, nullptr, nullptr));
+        on.wrapper().RecallPublicData();
+        on.takeCommands();
+        EXPECT_EQ((Bytes{1, 2}), on.read("mscp", "public"));
+        EXPECT_EQ("A4 B0", on.takeCommands());
+    }
+}
