@@ -66,7 +66,12 @@ void CP11TokenIAS::loadObjects()
     CChannelLocker lock = m_card.Lock();
     if (isExclusiveModeNeeded(*this))
         m_card.KeepTransaction(lock);
+    const unsigned long epoch = m_card.GetConnection()->GetEpoch();
     m_store.Build();
+    if (m_card.GetConnection()->GetEpoch() != epoch) { // a reset has spoilt a command, which can cost a container
+        m_store.Clear();
+        m_store.Build();
+    }
     m_loginState.GetPinCache().initPinCache();
 }
 

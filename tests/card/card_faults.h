@@ -10,7 +10,7 @@ enum class CardFault
     Status, // answers a status word and does nothing
     Lost,   // does the command, then the transmission fails
     Remove, // the card is gone before the command
-    Reset,  // the card has been reset before the command; the host is not told
+    Reset,  // the card has been reset before the command; the host is told only with a value
     Mac,    // one bit of the answer's MAC is wrong
     Result, // one bit of what a private key has made is wrong
 };
@@ -28,7 +28,7 @@ public:
         CardFault kind;
         int count; // at the count-th matching command from now
         int ins;
-        uint16_t value; // of Status
+        uint16_t value; // of Status and Reset
     };
 
     void add(const Order& order) { m_orders.push_back(order); }

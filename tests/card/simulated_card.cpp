@@ -18,6 +18,7 @@ Bytes SimulatedCard::transmit(const Bytes& command)
         return {};
     case CardFault::Reset:
         reset();
+        m_toldReset = fault->value != 0;
         return answer(command);
     case CardFault::Mac:
     case CardFault::Result:

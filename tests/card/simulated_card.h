@@ -32,6 +32,8 @@ public:
 
     /// True once after the card has left its reader by itself.
     bool takeRemoval() { return std::exchange(m_removed, false); }
+    /// Whether it was reset in a way that the host is told of.
+    bool takeToldReset() { return std::exchange(m_toldReset, false); }
 
 protected:
     virtual Bytes answer(const Bytes& command) = 0;
@@ -50,5 +52,6 @@ protected:
 private:
     CardFaults m_faults;
     bool m_removed = false;
+    bool m_toldReset = false;
     std::optional<CardFault> m_spoilt;
 };

@@ -241,6 +241,8 @@ bool SimulatedChannel::Transmit(CCardConnection* connection, const CBuffer& comm
         return false;
     Bytes received;
     const unsigned long error = ours->reader->transmit(ours, toBytes(command), received);
+    if (ours->card->takeToldReset())
+        ours->CardReset(ours->GetProtocol());
     answer = toBuffer(received);
     return Report(afterCommand(*ours, error));
 }

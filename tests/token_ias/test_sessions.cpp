@@ -259,10 +259,12 @@ TEST(OpenSession, ShowsEveryObjectAlsoWhenTheCardIsResetMeanwhile)
     module.card().takeCommands();
     const Picture objects = pictureOf(module.open());
     const int count = static_cast<int>(module.card().takeCommands().size());
-    for (int command = 1; command <= count; ++command) {
-        SCOPED_TRACE(command);
-        module.insertCard();
-        module.card().fault(CardFault::Reset, command);
-        EXPECT_EQ(objects, pictureOf(module.open()));
+    for (const bool isTold : {false, true}) {
+        for (int command = 1; command <= count; ++command) {
+            SCOPED_TRACE(command);
+            module.insertCard();
+            module.card().fault(CardFault::Reset, command, kAnyIns, isTold);
+            EXPECT_EQ(objects, pictureOf(module.open()));
+        }
     }
 }
