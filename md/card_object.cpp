@@ -68,7 +68,10 @@ void Prepare(c_ias_card& card, bool full)
     require_ias(card.set_value_bytes(kCardAppletId, kEditionCard.appletId, sizeof kEditionCard.appletId) &&
                     card.set_value_byte(kCardAppletSelected, 1),
                 kScardNoMemory);
-    require_ias(card.verify_card_signature(), kScardNoSmartcard);
+    const bool isGenuine = card.verify_card_signature() || // it may have been reset meanwhile
+                           (!CMDWrapper::IsAppletSelected(card) && CMDWrapper::EnsureAppletSelected(&card) &&
+                            card.verify_card_signature());
+    require_ias(isGenuine, kScardNoSmartcard);
     card.set_value_byte(kCardSessionPins, 0);
 
     CMDNotify notify(&card);

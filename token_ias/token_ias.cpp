@@ -95,6 +95,11 @@ void CP11TokenIAS::readCard()
     const CChannelLocker lock = m_card.Lock();
     m_loginState.Initialize();
     ReadTokenSettings(*this);
+    m_card.RunDespiteReset([&] { readInformation(); });
+}
+
+void CP11TokenIAS::readInformation()
+{
     if (HasUsablePinPad(m_card, m_dialogs))
         SetULong(TOKEN_A_PKCS11_FLAGS, GetULong(TOKEN_A_PKCS11_FLAGS) | CKF_PROTECTED_AUTHENTICATION_PATH);
 

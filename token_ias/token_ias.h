@@ -68,6 +68,7 @@ private:
 
     void addOwnAttributes();
     void readCard();
+    void readInformation();
 
     void loadObjects();
     void completeOpening(CK_USER_TYPE loggedIn);

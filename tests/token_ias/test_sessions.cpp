@@ -253,18 +253,21 @@ TEST(CardExchange, LeavesNoHandleAndNoLoginAlive)
     }
 }
 
-TEST(OpenSession, ShowsEveryObjectAlsoWhenTheCardIsResetMeanwhile)
+TEST(OpenSession, ShowsEveryObjectAlsoWhenTheCardIsResetMeanwhileOrAtItsInsertion)
 {
     TestModule module(withKeys());
-    module.card().takeCommands();
+    const size_t atInsertion = module.card().takeCommands().size();
     const Picture objects = pictureOf(module.open());
-    const int count = static_cast<int>(module.card().takeCommands().size());
+    const int count = static_cast<int>(atInsertion + module.card().takeCommands().size());
+    const CK_FLAGS flags = module.tokenInfo().flags;
     for (const bool isTold : {false, true}) {
         for (int command = 1; command <= count; ++command) {
             SCOPED_TRACE(command);
-            module.insertCard();
+            module.removeCard();
             module.card().fault(CardFault::Reset, command, kAnyIns, isTold);
+            module.insertCard();
             EXPECT_EQ(objects, pictureOf(module.open()));
+            EXPECT_EQ(flags, module.tokenInfo().flags);
         }
     }
 }

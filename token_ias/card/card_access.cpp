@@ -1,5 +1,6 @@
 #include "token_ias/card/card_access.h"
 
+#include "pkcs11/api/log_frame.h"
 #include "pkcs11/slots/token.h"
 #include "token/require.h"
 
@@ -23,6 +24,17 @@ void CCardAccess::Close()
     EndKeptTransaction();
     m_channel = nullptr;
     m_connection = nullptr;
+}
+
+void CCardAccess::RunDespiteReset(const std::function<void()>& read)
+{
+    const unsigned long epoch = m_connection->GetEpoch();
+    const CK_RV failure = GetFailureOf(read);
+    // The host may have heard of the reset too early. Then every command fails until the applet is selected again.
+    if (m_connection->GetEpoch() == epoch && (failure == CKR_OK || CMDWrapper::IsAppletSelected(*m_card)))
+        return Require(failure == CKR_OK, failure);
+    Require(CMDWrapper::EnsureAppletSelected(m_card.get()), failure != CKR_OK ? failure : CKR_DEVICE_ERROR);
+    read();
 }
 
 void CCardAccess::KeepTransaction(CChannelLocker& lock)

@@ -6,6 +6,7 @@
 #include "reader/channel.h"
 #include "token_ias/token_attributes.h"
 
+#include <functional>
 #include <optional>
 
 class CP11Token;
@@ -49,6 +50,10 @@ public:
     [[nodiscard]] CMDWrapper MakeDialogWrapper() const { return CMDWrapper(m_pinFactory, GetCard()); }
     /// A wrapper on the card alone.
     [[nodiscard]] CMDWrapper MakePlainWrapper() const { return CMDWrapper(GetCard()); }
+
+    /// Runs steps that only read, in a transaction, and once more when the card was reset meanwhile. When a program
+    /// dies in its transaction, the PC/SC service resets the card, sometimes only after the next one has begun.
+    void RunDespiteReset(const std::function<void()>& read);
 
     /// Leaves the transaction of `lock` open, until EndKeptTransaction or Close.
     void KeepTransaction(CChannelLocker& lock);
