@@ -16,7 +16,8 @@ using c_ias_file_place = std::pair<uint16_t, uint16_t>; // the ids of its direct
 class c_ias_known_answers
 {
 public:
-    /// Of the connection, before each command. Another epoch forgets everything; in epoch 0 nothing is kept.
+    /// Of the connection, before each command. With another epoch the public keys and files become earlier ones, and
+    /// the rest is forgotten. In epoch 0 nothing is kept.
     void set_epoch(unsigned long epoch);
 
     /// False when the card has to be asked.
