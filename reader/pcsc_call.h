@@ -8,7 +8,8 @@
 /// Logs the result of the PC/SC call named, and hands it on.
 long LogPcscResult(const char* call, long result);
 
-// Every call of the PC/SC library goes through one of these, which keep a fork of the host out of its way.
+// Calls of the PC/SC library go through one of these, which keep a fork of the host out of their way. Only the reader
+// monitor's long wait and the fork's own handler see to that themselves.
 long EstablishContext(unsigned long scope, long* context);
 long ReleaseContext(long context);
 /// For SCardListReaders and SCardGetStatusChange.
