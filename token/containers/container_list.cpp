@@ -93,7 +93,7 @@ CP11Object& CContainerList::attachPublicKey(const CP11Object& key, CKeyContainer
     std::unique_ptr<CP11PublicKey> visible = CopyPublicKey(isSame ? *hidden : key);
     visible->SetBool(CKA_HIDDEN, CK_FALSE);
     if (!isSame)
-        m_filler.fillPublicKey(*visible);
+        m_filler.fillPublicKey(*visible, container.GetPrivateKey());
 
     std::unique_ptr<CP11PublicKey> previous = container.ReplacePublicKey(std::move(visible));
     RunReported([&] { writeMembers(container); }, [&](CK_RV) { container.ReplacePublicKey(std::move(previous)); });

@@ -54,7 +54,7 @@ void CompleteImportedPair(const CKeyContainer& container, const CObjectFiller& f
 {
     CP11Object& privateKey = *container.GetPrivateKey();
     filler.fillPrivateKey(privateKey);
-    filler.fillPublicKey(*container.GetPublicKey());
+    filler.fillPublicKey(*container.GetPublicKey(), &privateKey);
     LabelIfUnlabelled(privateKey, GetText(container, CKA_CONTAINER_LABEL));
     CopyValue(privateKey, *container.GetPublicKey(), CKA_LABEL);
 }

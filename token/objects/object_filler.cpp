@@ -151,11 +151,14 @@ void CObjectFiller::fillPrivateKey(CP11Object& key) const
     });
 }
 
-void CObjectFiller::fillPublicKey(CP11Object& key) const
+void CObjectFiller::fillPublicKey(CP11Object& key, const CP11Object* privateKey) const
 {
     CMethodFrame(m_dialect, __func__, &key).Run([&] {
+        const Bytes ownId = Sha1(getKeyIdSource(key));
         if (IsMissing(key, CKA_ID))
-            Fill(key, CKA_ID, Sha1(getKeyIdSource(key)));
+            Fill(key, CKA_ID, ownId);
+        if (privateKey != nullptr && !IsMissing(*privateKey, CKA_ID) && GetValue(key, CKA_ID) == ownId)
+            Fill(key, CKA_ID, GetValue(*privateKey, CKA_ID));
         if (key.GetULong(CKA_KEY_TYPE) == CKK_RSA && key.GetULong(CKA_MODULUS_BITS) == 0)
             key.SetULong(CKA_MODULUS_BITS, 8 * GetLength(key, CKA_MODULUS));
     });

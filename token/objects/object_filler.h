@@ -22,8 +22,9 @@ public:
     void fillCertificate(CP11Object& certificate) const;
     /// The identifier of an RSA key.
     void fillPrivateKey(CP11Object& key) const;
-    /// The identifier, and the size of an RSA key.
-    void fillPublicKey(CP11Object& key) const;
+    /// The identifier, and the size of an RSA key. An identifier that only follows from the key's value gives way to
+    /// that of its private key, by which applications find one from the other.
+    void fillPublicKey(CP11Object& key, const CP11Object* privateKey = nullptr) const;
     /// Length and check value.
     void fillSecretKey(CP11Object& key) const;
 

@@ -103,7 +103,7 @@ void CKeyWriter::importEcKey(const CP11Object& key, const CP11Object* waiting, C
         container, waiting != nullptr ? CopyPublicKey(*waiting) : DeriveHiddenEcPublicKey(key), CopyPrivateKey(key));
     CP11Object& publicKey = *container.GetPublicKey();
     CP11Object& privateKey = *container.GetPrivateKey();
-    m_filler.fillPublicKey(publicKey);
+    m_filler.fillPublicKey(publicKey, &privateKey);
     m_filler.fillPrivateKey(privateKey);
     if (IsEmpty(privateKey, CKA_ID))
         CopyValue(publicKey, privateKey, CKA_ID);

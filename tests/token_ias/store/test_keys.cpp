@@ -46,16 +46,23 @@ TEST(StoredKeys, ArriveInEveryOrderAndKeepTheirFirstHandles)
         }
 }
 
-TEST(StoredKeys, APrivateKeyKeepsItsIdentifierWhenItsPublicKeyCameWithoutOne)
+TEST(StoredKeys, APublicKeyWithoutAnIdentifierTakesItsPrivateKeys)
 {
-    for (const TestKey& key : {TestKey::rsa(1), TestKey::newEc()}) {
-        TestModule module;
-        const Session session = module.openAsUser();
-        session.add(key.publicKey("k"));
-        const CK_OBJECT_HANDLE privateKey = session.add(with(key.privateKey("k"), {{CKA_ID, "chosen"}}));
-        EXPECT_EQ(bytesOf("chosen"), session.get(privateKey, CKA_ID));
-        expectSameAfterRestart(module, session);
-    }
+    for (const TestKey& key : {TestKey::rsa(1), TestKey::newEc()})
+        for (const bool isPrivateFirst : {true, false})
+            for (const char* own : {"", "own"}) {
+                SCOPED_TRACE(testing::Message() << (isPrivateFirst ? "private" : "public") << " key first, " << own);
+                TestModule module;
+                const Session session = module.openAsUser();
+                const Attributes privateKey = with(key.privateKey("private"), {{CKA_ID, "chosen"}});
+                const Attributes publicKey = with(key.publicKey("public"), {{CKA_ID, own}});
+                session.add(isPrivateFirst ? privateKey : publicKey);
+                session.add(isPrivateFirst ? publicKey : privateKey);
+                EXPECT_EQ(bytesOf("chosen"), session.get(session.find({{CKA_CLASS, CKO_PRIVATE_KEY}}).at(0), CKA_ID));
+                EXPECT_EQ(bytesOf(*own ? own : "chosen"),
+                          session.get(session.find({{CKA_CLASS, CKO_PUBLIC_KEY}}).at(0), CKA_ID));
+                expectSameAfterRestart(module, session);
+            }
 }
 
 TEST(StoredKeys, HalvesFindTheirOwnPartners)

@@ -38,6 +38,15 @@ TEST(EidImport, ShowsThePrivateKeyThenItsPublicKeyThenItsCertificate)
     EXPECT_EQ(CKR_OK, signWith(session, "k", key));
 }
 
+TEST(EidImport, GivesAPublicKeyWithoutAnIdentifierItsPrivateKeys)
+{
+    EidModule module;
+    const Session session = module.openAsUser();
+    session.add(with(smallKey(1).privateKey("private"), {{CKA_ID, "chosen"}}));
+    EXPECT_EQ(bytesOf("chosen"), session.get(session.add(smallKey(1).publicKey("public")), CKA_ID));
+    expectSameAfterRestart(module, session);
+}
+
 TEST(EidImport, TellsTheCardWhatTheKeyIsFor)
 {
     const struct
