@@ -70,6 +70,11 @@ bool HasUsableCard(unsigned long state)
     return HasCard(state) && !(state & (SCARD_STATE_EXCLUSIVE | SCARD_STATE_MUTE));
 }
 
+std::string GetAtr(const SCARD_READERSTATE& reader)
+{
+    return {reinterpret_cast<const char*>(reader.rgbAtr), std::min<size_t>(reader.cbAtr, sizeof reader.rgbAtr)};
+}
+
 /// The service counts in the upper half how often cards have come and gone.
 bool WasSwapped(unsigned long before, unsigned long now)
 {
@@ -291,12 +296,18 @@ long CChannelPCSC::CChannelPCSCMonitor::WaitForChange(unsigned long timeout)
         reader.isInDoubt |= hasStoodStill;
     switch (result) {
     case SCARD_S_SUCCESS:
-    case SCARD_E_TIMEOUT:
-        // For the PC/SC library it is no change when a card that was there before the service has been swapped.
-        for (size_t i = 0; i < m_readers.size(); ++i)
+    case SCARD_E_TIMEOUT: {
+        const bool mayHaveMissedReaders = std::exchange(m_mayHaveMissedReaders, false);
+        for (size_t i = 0; i < m_readers.size(); ++i) {
+            const std::string formerAtr = std::exchange(m_readers[i].atr, GetAtr(states[i]));
+            // For the PC/SC library it is no change when a card that was there before the service has been swapped.
             if (states[i].dwEventState & SCARD_STATE_CHANGED || WasSwapped(m_readers[i].state, states[i].dwEventState))
                 UpdateCard(m_readers[i], states[i].dwEventState & ~DWORD{SCARD_STATE_CHANGED});
+            else if (mayHaveMissedReaders)
+                DoubtCard(m_readers[i], formerAtr);
+        }
         return SCARD_S_SUCCESS;
+    }
     case SCARD_E_CANCELLED: // by the end, or by a fork, which more may follow
         m_stop.Wait(kPauseForForks);
         return SCARD_S_SUCCESS;
@@ -306,6 +317,17 @@ long CChannelPCSC::CChannelPCSCMonitor::WaitForChange(unsigned long timeout)
     default:
         return LogPcscResult("SCardGetStatusChange", result);
     }
+}
+
+/// For a reader that may have been away during an event, and looks the same to the service. Cards without a connection
+/// are asked only when they can be ours: others are another maker's.
+void CChannelPCSC::CChannelPCSCMonitor::DoubtCard(Reader& reader, const std::string& formerAtr)
+{
+    const auto isOfThisKind = [&](const Reader& other) { return other.link->IsConnected() && other.atr == reader.atr; };
+    if (reader.link->IsConnected())
+        reader.isInDoubt = true;
+    else if (reader.atr != formerAtr || std::any_of(m_readers.begin(), m_readers.end(), isOfThisKind))
+        reader.state = SCARD_STATE_UNAWARE; // The next look reports the card once more.
 }
 
 void CChannelPCSC::CChannelPCSCMonitor::ReportReachedCards()
@@ -409,6 +431,10 @@ void CChannelPCSC::CChannelPCSCMonitor::Report(Reader& reader, unsigned long eve
         reader.isInDoubt = false; // The handler looks at the card.
     m_isReporting = true;
     m_reportedLink = reader.link;
+    const uint64_t start = GetBootTime();
     m_channel.RaiseEvent(reader.name.c_str(), event);
     m_isReporting = false;
+    // The handler waits while the program is busy. For a new card it takes its time in any case.
+    if (event != EVT_CHANNEL_CARD_INSERTED && GetBootTime() - start > kLongestPause)
+        m_mayHaveMissedReaders = true;
 }

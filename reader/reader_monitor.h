@@ -32,6 +32,7 @@ private:
     {
         std::string name;
         unsigned long state = 0; // as the service told it last
+        std::string atr = {};    // the same; empty without a card
         bool cardReported = false;
         bool isInDoubt = false; // It may have been away during the last wait, though it looks the same.
         std::shared_ptr<CCardLink> link = std::make_shared<CCardLink>(); // of the card that was reported last
@@ -46,6 +47,7 @@ private:
     void WatchReaders();
     long UpdateReaders();
     long WaitForChange(unsigned long timeout);
+    void DoubtCard(Reader& reader, const std::string& formerAtr);
     void ReportReachedCards();
     void CheckCards();
     void UpdateCard(Reader& reader, unsigned long state);
@@ -66,4 +68,7 @@ private:
     std::atomic<bool> m_isReporting{false};    // The thread is in an event handler of the manager.
     bool m_findsReaders = true;                // those that are there from the start are found; later ones only connect
     bool m_isFirstLook = false;                // at the readers and cards of a service that has just been reached
+    // Readers may have gone and come back since the last look, as those of a dock. With a card in them they look the
+    // same to the service, whatever card it is.
+    bool m_mayHaveMissedReaders = false;
 };

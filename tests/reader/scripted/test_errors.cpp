@@ -208,6 +208,26 @@ TEST_F(ScriptedService, LeavesTheCardsOfOthersAloneWhenAConnectionIsLost)
     EXPECT_THAT(handler.Take(4), ElementsAre("removed A", "removed B", "inserted A", "inserted B"));
 }
 
+TEST_F(ScriptedService, ReportsACardThatWasLostWhileAnEventWaitedForTheProgram)
+{
+    struct : CConnectingHandler
+    {
+        void OnChannelEvent(const CChannelEvent& event) override
+        {
+            if (event.GetEvent() == EVT_CHANNEL_READER_DISCONNECTED)
+                std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            CConnectingHandler::OnChannelEvent(event);
+        }
+    } handler;
+    CChannelPCSC channel;
+    ConnectToCard(handler, channel);
+    g_pcsc.setReaders({{"A", kCard}, {"B", kEmpty}});
+    EXPECT_THAT(handler.Take(1), ElementsAre("connected B"));
+    g_pcsc.answer("SCardEndTransaction", {SCARD_E_INVALID_VALUE});
+    g_pcsc.setReaders({{"A", kCard}});
+    EXPECT_THAT(handler.Take(3), ElementsAre("disconnected B", "removed A", "inserted A"));
+}
+
 TEST_F(ScriptedService, StartsAgainAfterAFailure)
 {
     OpenWithCard();
