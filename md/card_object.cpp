@@ -150,7 +150,7 @@ bool CMDWrapper::EnsureAppletSelected(c_ias_card* card)
     if (IsAppletSelected(*card))
         return true;
     c_ias_applet& applet = *card->get_applet();
-    applet.forget_missing_pins();
+    applet.forget_pin_states();
     if (!SelectApplet(applet)) {
         LogPrint(LOG_ERROR, "Applet selection failed [ 0x%.8lx ]\n", applet.get_last_error());
         return false;

@@ -80,7 +80,7 @@ unsigned long c_ias_applet_transport::get_answer(const s_ias_command& command, C
         return get_status_error(m_last_sw);
     const unsigned long error = send_links(command, answer);
     // After a reset it is another applet that has answered.
-    m_known_answers.learn(command, m_connection->GetEpoch() == epoch ? m_last_sw : 0, answer);
+    m_known_answers.learn(command, m_connection->GetEpoch() == epoch ? m_last_sw : 0, answer, is_protecting());
     return error;
 }
 

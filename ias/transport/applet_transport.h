@@ -57,7 +57,7 @@ public:
     void forget_earlier() { m_known_answers.forget_earlier(); }
 
     /// When another applet turns out to have been selected, and may have answered.
-    void forget_missing_pins() { m_known_answers.forget_missing_pins(); }
+    void forget_pin_states() { m_known_answers.forget_pin_states(); }
 
 protected:
     ~c_ias_applet_transport() = default;

@@ -96,7 +96,7 @@ void c_ias_known_answers::set_epoch(unsigned long epoch)
     if (epoch == m_epoch)
         return;
     m_epoch = epoch;
-    m_pin_states.clear();
+    forget_pin_states();
     m_pin_objects.clear();
     m_public.merge(m_earlier);
     m_earlier = std::exchange(m_public, {});
@@ -148,7 +148,7 @@ void c_ias_known_answers::learn_file(const c_ias_file_place& file, const CBuffer
         m_public.files[file] = content;
 }
 
-void c_ias_known_answers::learn(const s_ias_command& command, uint16_t status, const CBuffer& answer)
+void c_ias_known_answers::learn(const s_ias_command& command, uint16_t status, const CBuffer& answer, bool is_protected)
 {
     const e_kind kind = status == 0 ? e_kind::unknown : get_kind(command);
     if (m_epoch == 0 && kind <= e_kind::verification)
@@ -172,6 +172,7 @@ void c_ias_known_answers::learn(const s_ias_command& command, uint16_t status, c
         break;
     case e_kind::context:
         doubt_verified_pins();
+        m_denied_pins.clear();
         break;
     case e_kind::verification:
         learn_verification(command, status);
@@ -188,13 +189,16 @@ void c_ias_known_answers::learn(const s_ias_command& command, uint16_t status, c
         forget_all();
         break;
     }
+    // Only our applet has the keys of a session, or describes a PIN, and none was selected since it denied the others.
+    if (is_protected || (kind == e_kind::pin_object && status == kStatusOk))
+        m_missing_pins.insert(m_denied_pins.begin(), m_denied_pins.end());
 }
 
 void c_ias_known_answers::learn_pin_state(uint8_t reference, uint16_t status)
 {
     if (status == kStatusNoSuchPin)
-        m_missing_pins.insert(reference);
-    else if (status == kStatusOk || is_not_verified(status) || status == kStatusBlocked)
+        m_denied_pins.insert(reference);
+    if (status == kStatusOk || is_not_verified(status) || status == kStatusBlocked || status == kStatusNoSuchPin)
         m_pin_states[reference] = {status};
     else
         m_pin_states.erase(reference);
@@ -222,9 +226,15 @@ void c_ias_known_answers::doubt_verified_pins()
         state.is_doubted = state.status == kStatusOk;
 }
 
-void c_ias_known_answers::forget_all()
+void c_ias_known_answers::forget_pin_states()
 {
     m_pin_states.clear();
+    m_denied_pins.clear();
+}
+
+void c_ias_known_answers::forget_all()
+{
+    forget_pin_states();
     m_pin_objects.clear();
     m_public = {};
     m_earlier = {};

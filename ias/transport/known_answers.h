@@ -22,8 +22,9 @@ public:
 
     /// False when the card has to be asked.
     [[nodiscard]] bool find(const s_ias_command& command, uint16_t* status, CBuffer& answer) const;
-    /// After a command was sent. The status is 0 when no answer of the card came.
-    void learn(const s_ias_command& command, uint16_t status, const CBuffer& answer);
+    /// After a command was sent. The status is 0 when no answer of the card came. `is_protected`: this one came under
+    /// secure messaging.
+    void learn(const s_ias_command& command, uint16_t status, const CBuffer& answer, bool is_protected);
 
     // What a file holds that needs no PIN to be read.
 
@@ -39,7 +40,7 @@ public:
     /// For whatever may make the card take a verification back.
     void doubt_verified_pins();
     void forget_pin_state(uint8_t reference) { m_pin_states.erase(reference); }
-    void forget_missing_pins() { m_missing_pins.clear(); }
+    void forget_pin_states();
 
 private:
     struct s_pin_state
@@ -63,6 +64,7 @@ private:
     unsigned long m_epoch = 0;
     std::map<uint8_t, s_pin_state> m_pin_states; // by the PIN's reference
     std::set<uint8_t> m_missing_pins;            // for good, because a card gets no new ones
+    std::set<uint8_t> m_denied_pins;             // missing too, unless it was another applet that has answered
     c_objects m_pin_objects;
     s_public_data m_public;
     s_public_data m_earlier;

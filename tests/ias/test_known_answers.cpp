@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <random>
 
 namespace {
@@ -103,21 +104,53 @@ TEST(KnownAnswers, LastForOneEpoch)
     }
 }
 
-TEST(KnownAnswers, RememberThatThereIsNoSuchPin)
+TEST(KnownAnswers, RememberThatThereIsNoSuchPinOnlyFromThisApplet)
 {
-    ConnectedCard on;
-    const auto ask = [&on] {
-        const std::string state = readState(on, 0x85);
-        return state + " " + on.watched->takeCommands();
+    const auto select = [](ConnectedCard& on) {
+        const Bytes id = on.watched->applicationId();
+        EXPECT_TRUE(on.applet.select_file_name(id.data(), id.size()));
     };
-    const std::string answer = std::to_string(kNteNotFound);
-    EXPECT_EQ(answer + " 20", ask()); // perhaps another applet's, which was selected meanwhile
-    EXPECT_EQ(answer + " 20", ask());
-    for (const char* commands : {" 20", " "}) {
+    const auto readPin = [](ConnectedCard& on) { EXPECT_NE("none", readObject<c_ias_applet_pin>(on, 0x81)); };
+    const struct
+    {
+        const char* what;
+        std::function<void(ConnectedCard&)> before;
+        std::function<void(ConnectedCard&)> after;
+        const char* commandsOfNextTransaction;
+    } rows[] = {
+        {"nothing tells whose answer it was", {}, {}, "20"},
+        {"under secure messaging", [](ConnectedCard& on) { ASSERT_TRUE(beginSession(on)); }, {}, ""},
+        {"the same applet describes a PIN", {}, readPin, ""},
+        {"an applet that was selected later describes a PIN",
+         {},
+         [&](ConnectedCard& on) {
+             select(on);
+             readPin(on);
+         },
+         "20"},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.what);
+        ConnectedCard on;
+        const auto ask = [&on] {
+            on.watched->takeCommands();
+            EXPECT_EQ(std::to_string(kNteNotFound), readState(on, 0x85));
+            return on.watched->takeCommands();
+        };
+        EXPECT_EQ("20", ask());
+        EXPECT_EQ("20", ask()); // outside a transaction another applet may be selected at any time
+        {
+            const CChannelLocker lock(&on.channel, on.connection.get());
+            if (row.before)
+                row.before(on);
+            EXPECT_EQ("20", ask());
+            EXPECT_EQ("", ask());
+            if (row.after)
+                row.after(on);
+        }
         const CChannelLocker lock(&on.channel, on.connection.get());
-        EXPECT_EQ(answer + commands, ask());
+        EXPECT_EQ(row.commandsOfNextTransaction, ask());
     }
-    EXPECT_EQ(answer + " ", ask());
 }
 
 /// The same course on two cards: one in a transaction, and one outside, where the card is asked every time.

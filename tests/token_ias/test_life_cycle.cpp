@@ -25,6 +25,13 @@ bool hasToken()
     return C_GetTokenInfo(TestModule::kSlot, &info) == CKR_OK;
 }
 
+bool endsSignaturePin(const Commands& commands)
+{
+    return std::any_of(commands.begin(), commands.end(), [](const Bytes& command) {
+        return slice(command, 1, 3) == Bytes{0x20, 0xFF, 0x83};
+    });
+}
+
 } // namespace
 
 TEST(TokenInfo, TellsOfTheCard)
@@ -221,19 +228,20 @@ TEST(Finalize, LeavesNoPinVerifiedOnTheCard)
     ASSERT_TRUE(module.card().isVerified(0x83));
     module.card().takeCommands();
     EXPECT_EQ(CKR_OK, C_Finalize(nullptr));
-    EXPECT_THAT(module.card().takeCommands(), testing::Contains(testing::Truly([](const Bytes& command) {
-                    return slice(command, 1, 3) == Bytes{0x20, 0xFF, 0x83};
-                })));
+    EXPECT_TRUE(endsSignaturePin(module.card().takeCommands()));
 }
 
-TEST(Finalize, EndsWhatTheEndOfTheLastSessionCouldNotSee)
+TEST(Finalize, EndsWhatTheEndOfTheLastSessionCouldNot)
 {
     TestModule module;
     const Session session = module.open();
     ASSERT_EQ(CKR_OK, session.login(CKU_CUSTOM_SIG_PIN, kSignaturePin));
-    module.card().fault(CardFault::Status, 3, 0x20, 0x6F00); // the question for this PIN
-    EXPECT_EQ(CKR_OK, session.close());
+    for (int count = 1; count <= 20; ++count)
+        module.card().fault(CardFault::Status, count, 0x20, 0x6F00);
+    session.close();
+    module.card().clearFaults();
     ASSERT_TRUE(module.card().isVerified(0x83));
+    module.card().takeCommands();
     EXPECT_EQ(CKR_OK, C_Finalize(nullptr));
-    EXPECT_FALSE(module.card().isVerified(0x83));
+    EXPECT_TRUE(endsSignaturePin(module.card().takeCommands())); // which the end of its power would hide
 }

@@ -163,6 +163,53 @@ TEST(CloseSession, EndsTheLoginWhicheverCommandFails)
     }
 }
 
+TEST(CloseSession, LeavesNoSignaturePinVerifiedWhicheverCommandFails)
+{
+    TestModule module;
+    const auto open = [&] {
+        const Session session = module.open();
+        EXPECT_EQ(CKR_OK, session.login(CKU_CUSTOM_SIG_PIN, kSignaturePin));
+        return session;
+    };
+    const Session first = open();
+    const int commands = countCommands(module.card(), [&] { first.close(); });
+    for (const CardFault fault : {CardFault::Status, CardFault::Lost})
+        for (int failing = 1; failing <= commands; ++failing) {
+            SCOPED_TRACE(testing::Message() << "fault " << static_cast<int>(fault) << " at command " << failing);
+            const Session session = open();
+            module.card().fault(fault, failing, kAnyIns, 0x6F00);
+            session.close();
+            module.card().clearFaults();
+            EXPECT_FALSE(module.card().isVerified(0x83));
+        }
+}
+
+/// A program that dies has the card reset in our transaction, and a third one selects the applet again after it.
+TEST(CloseSession, EndsTheSignaturePinAlsoWhenAnotherAppletHasSaidThatThereIsNone)
+{
+    for (const bool isTold : {false, true})
+        for (int reset = 1; reset <= 12; ++reset) {
+            SCOPED_TRACE(testing::Message() << (isTold ? "told of a reset" : "reset") << " before command " << reset);
+            TestModule module;
+            module.card().forge = [](const Bytes& command, Bytes& answer) {
+                if (command[1] == 0x20 && answer == Bytes{0x6D, 0x00})
+                    answer = {0x6A, 0x88}; // from an applet that has PINs, but not this one
+            };
+            const CK_SLOT_ID third = module.plugOtherProgram();
+            const Session first = module.open();
+            module.card().fault(CardFault::Reset, reset, kAnyIns, isTold);
+            first.close();
+            module.card().clearFaults();
+            ASSERT_EQ(CKR_OK, module.open(kReadOnly, third).close());
+
+            const Session session = module.open();
+            ASSERT_EQ(CKR_OK, session.login(CKU_CUSTOM_SIG_PIN, kSignaturePin));
+            ASSERT_TRUE(module.card().isVerified(0x83));
+            EXPECT_EQ(CKR_OK, session.close());
+            EXPECT_FALSE(module.card().isVerified(0x83));
+        }
+}
+
 TEST(CloseSession, LogsOutWhenAnotherProgramHasChangedAPin)
 {
     TestModule module(withKeys());

@@ -46,3 +46,8 @@ bool IsUnblockingPinSet(CMDWrapper& wrapper, unsigned long role)
     const unsigned long unblockingRole = GetUnblockingRole(wrapper, role);
     return IsValidRole(unblockingRole) && IsPinSet(wrapper, unblockingRole);
 }
+
+void EndVerification(CMDWrapper& wrapper, unsigned long role)
+{
+    Require(wrapper.DeauthenticateRolePin(role, true) || wrapper.DeauthenticateRolePin(role, true), CKR_DEVICE_ERROR);
+}

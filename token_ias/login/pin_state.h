@@ -31,3 +31,7 @@ bool IsPinSet(CMDWrapper& wrapper, unsigned long role, CK_RV ifAbsent = CKR_DEVI
 unsigned long GetUnblockingRole(CMDWrapper& wrapper, unsigned long role);
 /// Whether there is such a role, and its PIN is set. Throws CKR_DEVICE_ERROR.
 bool IsUnblockingPinSet(CMDWrapper& wrapper, unsigned long role);
+
+/// Takes the PIN's verification back. Tries it twice, because the card would stay open to every program, and the token
+/// refuse every later login. Throws CKR_DEVICE_ERROR.
+void EndVerification(CMDWrapper& wrapper, unsigned long role);

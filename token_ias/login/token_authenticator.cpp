@@ -143,14 +143,25 @@ void CTokenAuthenticator::DeAuthenticate(bool all)
     CLogFrame("CTokenAuthenticator::DeAuthenticate", "%s", all ? "all" : "current").Run([&] {
         CMDWrapper wrapper = m_card->MakePlainWrapper();
         requireToken();
-        bool hasEnded = all && m_token->GetSessions().GetCount() == 0;
-        for (unsigned long role = ROLE_USER; role <= ROLE_7; ++role) {
-            const bool isVerified = all ? wrapper.AuthenticatedStatus(role) : role == m_role;
-            hasEnded = hasEnded && wrapper.GetLastError() == 0;
-            if (isVerified)
-                Require(wrapper.DeauthenticateRolePin(role, true), CKR_DEVICE_ERROR);
-        }
-        if (hasEnded)
-            m_token->NoteEndOfWork();
+        if (all)
+            endAllVerifications(wrapper);
+        else if (m_role != ROLE_UNDEFINED)
+            Require(wrapper.DeauthenticateRolePin(m_role, true), CKR_DEVICE_ERROR);
     });
+}
+
+void CTokenAuthenticator::endAllVerifications(CMDWrapper& wrapper)
+{
+    bool hasEnded = m_token->GetSessions().GetCount() == 0;
+    for (unsigned long role = ROLE_USER; role <= ROLE_7; ++role) {
+        if (wrapper.AuthenticatedStatus(role)) {
+            EndVerification(wrapper, role);
+        } else if (wrapper.GetLastError() != 0) { // The card doesn't tell, so the PIN may be verified.
+            hasEnded = wrapper.DeauthenticateRolePin(role, false) && hasEnded;
+            // Of a card that has fallen silent, each further command may take seconds.
+            Require(wrapper.GetLastError() != kScardCommError, CKR_DEVICE_ERROR);
+        }
+    }
+    if (hasEnded)
+        m_token->NoteEndOfWork();
 }

@@ -61,6 +61,7 @@ public:
 private:
     void requireToken() const;
     void sendPin(CMDWrapper& wrapper);
+    void endAllVerifications(CMDWrapper& wrapper);
 
     CP11CardToken* m_token;
     CCardAccess* m_card;
