@@ -100,7 +100,7 @@ public:
     [[nodiscard]] bool AuthenticatedStatus();
 
     // ---- PIN roles: verifying and changing ----
-    // `triesLeft` may be null, and is written only after a refusal: 255 when the wrapper's own policy refused.
+    // `triesLeft` may be null, and is written only after a refusal: kRefusedByPolicy when that was the wrapper's own.
 
     /// A PIN that was never changed is changed first, in a dialog. `triesLeft` is the count before this attempt.
     [[nodiscard]] bool AuthenticateRolePin(unsigned long role, const uint8_t* pin, uint64_t length, uint8_t* triesLeft,
@@ -135,8 +135,10 @@ public:
     /// An administrator who is not authenticated yet is authenticated with this key first.
     [[nodiscard]] bool MS3DesKeyChange(const uint8_t* key, uint64_t length);
     bool MS3DesDeauthenticate();
-    /// Sets a new PIN without its unblocking PIN, for an authenticated administrator.
-    [[nodiscard]] bool MS3DesUnblockRolePin(unsigned long role, const uint8_t* newPin, uint64_t newLength);
+    /// Sets a new PIN without its unblocking PIN, for an authenticated administrator. Of `triesLeft` only the policy's
+    /// refusal is told.
+    [[nodiscard]] bool MS3DesUnblockRolePin(unsigned long role, const uint8_t* newPin, uint64_t newLength,
+                                            uint8_t* triesLeft = nullptr);
 
     // ---- PIN pads ----
 

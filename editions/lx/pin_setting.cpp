@@ -57,11 +57,14 @@ void LeaveDefaultPinOnPinPad(CMDWrapper& wrapper, unsigned long role, const std:
 
 void SetPinWithAdminKey(CMDWrapper& wrapper, unsigned long role, const CSecureBytes& pin)
 {
-    if (wrapper.MS3DesUnblockRolePin(role, pin.data(), pin.size()))
+    uint8_t triesLeft = kTriesNotReported;
+    if (wrapper.MS3DesUnblockRolePin(role, pin.data(), pin.size(), &triesLeft))
         return;
     const unsigned long error = wrapper.GetLastError();
     const std::optional<pin_state> state = FindPinState(wrapper, role);
-    throw CP11Exception(GetPinChangeFailure(error, state ? state->triesLeft : kTriesNotReported, 0));
+    if (state && triesLeft != kRefusedByPolicy)
+        triesLeft = state->triesLeft;
+    throw CP11Exception(GetPinChangeFailure(error, triesLeft, 0));
 }
 
 bool IsSettableWithAdminKey(CMDWrapper& wrapper, unsigned long role)

@@ -74,7 +74,7 @@ bool CMDWrapper::MS3DesDeauthenticate()
     return Run(__func__, [this] { require_ias(Applet().ms_3des3_authenticate_reset(), Applet()); });
 }
 
-bool CMDWrapper::MS3DesUnblockRolePin(unsigned long role, const uint8_t* newPin, uint64_t newLength)
+bool CMDWrapper::MS3DesUnblockRolePin(unsigned long role, const uint8_t* newPin, uint64_t newLength, uint8_t* triesLeft)
 {
     LogEnter("CMDWrapper::MS3DesUnblockRolePin(0x%.8lx,%p,0x%.8lx)\n", role, static_cast<const void*>(newPin),
              newLength);
@@ -87,7 +87,7 @@ bool CMDWrapper::MS3DesUnblockRolePin(unsigned long role, const uint8_t* newPin,
 
         const CSecureBytes block = format.MakeBlock({newPin, newLength});
         RequirePolicy(m_pinPolicy == nullptr || m_pinPolicy->CheckUnblockPin(nullptr, 0, block.data(), block.size()),
-                      nullptr);
+                      triesLeft);
         RestoreSecureChannel();
         RequirePinAccepted(Applet().pin_unblock_ms_ext_auth(reference, block.data(), block.size()), nullptr);
     });

@@ -3,6 +3,9 @@
 
 #include <cstdint>
 
+/// Stands in the place of the tries left when a value was not acceptable. No card tells of so many.
+constexpr uint8_t kRefusedByPolicy = 255;
+
 /// The values are PIN blocks; true means acceptable. This class accepts everything.
 class CMDPinPolicy
 {

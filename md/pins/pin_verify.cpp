@@ -7,7 +7,6 @@
 namespace {
 
 constexpr uint16_t kStatusPolicyViolated = 0x6A80;
-constexpr uint8_t kRefusedByPolicy = 255; // in place of the tries left
 
 void LogPinPolicyError(c_ias_applet& applet)
 {

@@ -46,7 +46,7 @@ CK_RV GetPinChangeFailure(unsigned long error, uint8_t triesLeft, uint8_t triesB
         return CKR_FUNCTION_CANCELED;
     if (error == kScardInvalidChv)
         return CKR_PIN_LEN_RANGE;
-    if (error == kNteBadData) // the card's own rules forbid the new value
+    if (error == kNteBadData || triesLeft == kRefusedByPolicy) // the card's rules or the wrapper's forbid it
         return CKR_PIN_INVALID;
     if (error == kScardChvBlocked || triesLeft == 0)
         return CKR_PIN_LOCKED;

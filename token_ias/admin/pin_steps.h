@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/bytes/secure_bytes.h"
+#include "md/pins/pin_quality.h"
 #include "pkcs11/api/cryptoki.h"
 #include "token/pins/pin_arguments.h"
 #include "token_ias/admin/pin_parts.h"
@@ -25,8 +26,9 @@ void ClearSelectedRoles(CP11CardToken& token);
 /// Throws the result of a dialog that has not ended well.
 void RequireDialog(CK_RV result);
 
-/// Presets the tries of a PIN command: the wrapper writes them only when the card tells of them.
-constexpr uint8_t kTriesNotReported = UINT8_MAX;
+/// Presets the tries of a PIN command: the wrapper writes them only when it knows of them.
+constexpr uint8_t kTriesNotReported = 254;
+static_assert(kTriesNotReported != kRefusedByPolicy);
 
 /// The code for a change or an unblocking that has failed with this error of the wrapper. `triesLeft` is what the
 /// wrapper reported; `triesBefore` what the checked PIN had before.

@@ -50,10 +50,14 @@ TEST(LxInitPin, NeedsNoUnblockingPinWithTheKey)
 
 TEST(LxInitPin, CallsAPinLockedOnlyWhenItIs)
 {
-    TestModule module(withPin(kUser, &IasPinProfile::maxAdjacentChars, 1));
+    ModuleSetup setup = withPin(kUser, &IasPinProfile::maxAdjacentChars, 1);
+    setup.profile.pins.at(kUser).tries = 0;
+    setup.profile.pinPolicy = 2;
+    TestModule module(setup);
     const Session session = module.open();
     ASSERT_EQ(CKR_OK, loginWithResponse(session));
-    EXPECT_EQ(CKR_PIN_INVALID, session.initPin("7777"));
+    EXPECT_EQ(CKR_PIN_INVALID, session.initPin("7757")); // the card's rules
+    EXPECT_EQ(CKR_PIN_INVALID, session.initPin("2345")); // the module's
     module.card().fault(CardFault::Remove, 1, kResetRetryCounter);
     EXPECT_EQ(CKR_DEVICE_REMOVED, session.initPin(kNewPin));
 }

@@ -226,14 +226,17 @@ TEST(PinAdministration, CallsAPinLockedOnlyWhenItIs)
         std::optional<CardFault> fault;
         CK_RV code;
     } rows[] = {
-        {"a PIN that the card's rules forbid", "7777", std::nullopt, CKR_PIN_INVALID},
+        {"a PIN that the card's rules forbid", "7757", std::nullopt, CKR_PIN_INVALID},
+        {"a PIN that the module's rules forbid", "2345", std::nullopt, CKR_PIN_INVALID},
         {"the card is pulled", "2468", CardFault::Remove, CKR_DEVICE_REMOVED},
         {"the card fails", "2468", CardFault::Status, CKR_DEVICE_ERROR},
     };
     for (const auto& row : rows)
         for (const bool isOfficer : {false, true}) {
             SCOPED_TRACE(testing::Message() << (isOfficer ? "C_InitPIN, " : "C_SetPIN, ") << row.what);
-            TestModule module(withPin(kUser, &IasPinProfile::maxAdjacentChars, 1));
+            ModuleSetup setup = withPin(kUser, &IasPinProfile::maxAdjacentChars, 1);
+            setup.profile.pinPolicy = 2;
+            TestModule module(setup);
             const Session session = module.open();
             ASSERT_EQ(CKR_OK, isOfficer ? session.login(CKU_SO, kSoPin) : CKR_OK);
             if (row.fault)
