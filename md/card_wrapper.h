@@ -107,7 +107,7 @@ public:
                                            bool secureMessaging);
     /// With `mayEndSecureMessaging` the session ends with the last authenticated role.
     bool DeauthenticateRolePin(unsigned long role, bool mayEndSecureMessaging);
-    /// Leaves the role authenticated.
+    /// Leaves the role authenticated. When only that fails, the PIN is changed all the same, and the result is true.
     [[nodiscard]] bool ChangeRolePin(unsigned long role, const uint8_t* currentPin, uint64_t currentLength,
                                      const uint8_t* newPin, uint64_t newLength, uint8_t* triesLeft);
     [[nodiscard]] bool UnblockRolePin(unsigned long role, const uint8_t* unblockingPin, uint64_t unblockingLength,

@@ -42,7 +42,9 @@ bool CMDWrapper::ChangeRolePin(unsigned long role, const uint8_t* currentPin, ui
         RestoreSecureChannel();
         RequirePinAccepted(
             Applet().pin_change(reference, current.data(), current.size(), changed.data(), changed.size()), triesLeft);
-        require_ias(Applet().pin_verify(reference, changed.data(), changed.size()), Applet());
+        if (!Applet().pin_verify(reference, changed.data(), changed.size()))
+            LogPrint(LOG_ERROR, "PIN [0x%.8x] is changed, but not verified (0x%.8lx).\n", reference,
+                     Applet().get_last_error());
     });
 }
 

@@ -89,33 +89,25 @@ unsigned long CPinChange::prepareChangeDialog(bool isFirstChange)
 /// Tells other programs that the PINs they hold may be old.
 void CPinChange::raisePinCounter()
 {
-    if (wrapper.TellOfChangedPin())
-        return;
-    const bool isOfficer = m_state == CKS_RW_SO_FUNCTIONS;
-    LogPrint(isOfficer ? LOG_WARNING : LOG_ERROR, "UpdateCacheFile function call failed.\n");
-    Require(isOfficer, CKR_DEVICE_ERROR);
+    if (!wrapper.TellOfChangedPin())
+        LogPrint(m_state == CKS_RW_SO_FUNCTIONS ? LOG_WARNING : LOG_ERROR, "UpdateCacheFile function call failed.\n");
 }
 
-/// The card has the new PIN. Whatever fails now, it must not stay verified, and the old PIN must not stay held.
+/// The card has the new PIN. Whatever fails now, it must not stay verified, and the old PIN must not stay held. The
+/// failures are only logged: told of one, the holder would go on with the old PIN, and lose its tries.
 void CPinChange::cleanUpAfterChange(bool wasOnPinPad)
 {
     NoteNewPin(m_role);
-    CCleanUp cleanUp;
     if (wasOnPinPad) {
-        cleanUp.Run([&] { afterPinPadChange(*this, m_role); });
+        GetFailureOf([&] { afterPinPadChange(*this, m_role); });
     } else {
-        cleanUp.Run([&] { login.updateTokenPinInfo(); });
-        cleanUp.Run([&] { raisePinCounter(); });
+        GetFailureOf([&] { login.updateTokenPinInfo(); });
+        raisePinCounter();
     }
-    const auto deauthenticate = [&] { Require(wrapper.DeauthenticateRolePin(m_role, true), CKR_DEVICE_ERROR); };
-    cleanUp.Run([&] {
-        if (GetFailureOf(deauthenticate) != CKR_OK) // the card would refuse every later login
-            deauthenticate();
-    });
-    cleanUp.Run([&] { EndLogin(IsLoggedInState(m_state)); });
-    cleanUp.Run([&] { login.updateTokenPinInfo(); });
+    GetFailureOf([&] { EndVerification(wrapper, m_role); });
+    GetFailureOf([&] { EndLogin(IsLoggedInState(m_state)); });
+    GetFailureOf([&] { login.updateTokenPinInfo(); });
     card.ReadCacheFile(MD_OPERATION_CHANGE_CACHE_PIN); // or the change would look like another program's
-    cleanUp.ReportFirstFailure();
 }
 
 } // namespace

@@ -17,8 +17,9 @@ CPinOperation::CPinOperation(const pin_parts& parts, CUIToken* verifier)
 
 void CPinOperation::RunToEnd(const std::function<void()>& steps)
 {
-    RunReported(steps, [&](CK_RV) { GetFailureOf([&] { login.updateTokenPinInfo(); }); });
-    login.updateTokenPinInfo();
+    const auto refreshFlags = [&] { GetFailureOf([&] { login.updateTokenPinInfo(); }); };
+    RunReported(steps, [&](CK_RV) { refreshFlags(); });
+    refreshFlags();
     manager.Clear();
 }
 

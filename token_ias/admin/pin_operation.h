@@ -15,8 +15,8 @@ public:
     /// Ends a verification of the signature PIN. `verifier` checks entries while a dialog is open, and may be null.
     CPinOperation(const pin_parts& parts, CUIToken* verifier);
 
-    /// Refreshes the token's PIN flags after the steps, also when these fail: that can have cost a try. A success
-    /// forgets what was entered.
+    /// Refreshes the token's PIN flags after the steps, also when these fail: that can have cost a try. The result is
+    /// that of the steps. A success forgets what was entered.
     void RunToEnd(const std::function<void()>& steps);
 
     /// The session's state, in which the emulation of an SO login counts.

@@ -7,6 +7,7 @@
 #include "token_ias/card/card_access.h"
 #include "token_ias/dialogs/pin_dialogs.h"
 #include "token_ias/login/login_state.h"
+#include "token_ias/login/pin_state.h"
 #include "token_ias/store/object_store.h"
 
 namespace {
@@ -69,9 +70,9 @@ CSecureBytes ChangeInitialPin(const pin_parts& parts, CMDWrapper& wrapper, unsig
     CSecureBytes newPin = GetDialogValue(manager, UI_PIN_PP_VALUE_NEW);
     if (!oldPin.empty() && !newPin.empty()) {
         ChangePin(wrapper, role, oldPin, newPin, triesBefore);
-        const CK_RV failure = GetFailureOf([&] { parts.login.updateTokenPinInfo(); });
-        Require(wrapper.DeauthenticateRolePin(role, true), CKR_DEVICE_ERROR);
-        Require(failure == CKR_OK, failure);
+        // What fails now is only logged, or the holder would go on with the old PIN.
+        GetFailureOf([&] { parts.login.updateTokenPinInfo(); });
+        GetFailureOf([&] { EndVerification(wrapper, role); });
     }
     return newPin;
 }

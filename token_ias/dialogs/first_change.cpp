@@ -29,10 +29,10 @@ std::optional<CSecureBytes> CPinDialogs::changeRolePinDialog(unsigned long role)
     const bool wasOnPinPad = oldPin.empty() && newPin.empty();
     const bool isChanged =
         wasOnPinPad || wrapper.ChangeRolePin(role, oldPin.data(), oldPin.size(), newPin.data(), newPin.size(), nullptr);
-    wrapper.DeauthenticateRolePin(role, true);
+    GetFailureOf([&] { EndVerification(wrapper, role); });
     if (!isChanged)
         return std::nullopt;
-    m_login.updateTokenPinInfo();
+    GetFailureOf([&] { m_login.updateTokenPinInfo(); }); // The PIN is changed, whatever fails now.
     return newPin;
 }
 

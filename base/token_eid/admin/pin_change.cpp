@@ -50,24 +50,24 @@ void ChangePin(const pin_parts& parts, const BKMD_PIN_INFO& pin, bool isOfficer,
 /// Tells other programs of the change. The administrator may lack the right to do so.
 void RaisePinCounter(CCardAccess& card, bool isOfficer)
 {
-    if (BKMD_OperationChangeCache(card.GetContext(), BK_MD_OPERATION_CHANGE_CACHE_PIN) == 0)
-        return;
-    LogPrint(isOfficer ? LOG_WARNING : LOG_ERROR, "BKMD_OperationChangeCache function call failed.\n");
-    Require(isOfficer, CKR_DEVICE_ERROR);
+    if (BKMD_OperationChangeCache(card.GetContext(), BK_MD_OPERATION_CHANGE_CACHE_PIN) != 0)
+        LogPrint(isOfficer ? LOG_WARNING : LOG_ERROR, "BKMD_OperationChangeCache function call failed.\n");
 }
 
-/// The card has its new PIN: whatever fails from here on, the old one must not stay held.
+/// The card has its new PIN: whatever fails from here on, the old one must not stay held. The failures are only logged:
+/// told of one, the holder would go on with the old PIN, and lose its tries.
 void FinishChange(const pin_parts& parts, bool wasSet, bool isOfficer)
 {
     const bool wasLoggedIn = parts.login.IsLoggedIn();
-    CCleanUp cleanUp;
-    cleanUp.Run([&] { wasSet ? RaisePinCounter(parts.card, isOfficer) : ForgetStaticInfo(parts.card); });
-    cleanUp.Run([&] { parts.login.EndLogin(); });
+    if (wasSet)
+        RaisePinCounter(parts.card, isOfficer);
+    else
+        ForgetStaticInfo(parts.card);
+    GetFailureOf([&] { parts.login.EndLogin(); });
     if (wasLoggedIn)
-        cleanUp.Run([&] { parts.login.MakeSessionsPublic(); });
-    cleanUp.Run([&] { parts.login.updateTokenPinInfo(); });
-    cleanUp.Run([&] { parts.card.tokenCacheSynchronize(BK_MD_OPERATION_CHANGE_CACHE_PIN); });
-    cleanUp.ReportFirstFailure();
+        GetFailureOf([&] { parts.login.MakeSessionsPublic(); });
+    GetFailureOf([&] { parts.login.updateTokenPinInfo(); });
+    GetFailureOf([&] { parts.card.tokenCacheSynchronize(BK_MD_OPERATION_CHANGE_CACHE_PIN); });
 }
 
 void SetPin(const pin_parts& parts, CK_SESSION_HANDLE hSession, const pin_answer& values)

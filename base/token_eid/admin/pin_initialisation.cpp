@@ -85,10 +85,11 @@ void InitialisePin(const pin_parts& parts, CK_SESSION_HANDLE hSession, const CSe
             UnblockByLogin(parts, session, user, *admin, pin);
         else
             UnblockUser(parts.card, user, nullptr, {pin, pin});
-        if (!user.notInitialised) // Other programs may hold the old PIN; it stays changed when they can't be told.
+        // The card has the new PIN, and keeps it when something fails from here on.
+        if (!user.notInitialised) // Other programs may hold the old one.
             GetFailureOf([&] { parts.card.RaiseCounters(BK_MD_OPERATION_CHANGE_CACHE_PIN); });
         ForgetStaticInfo(parts.card);
-        parts.login.updateTokenPinInfo();
+        GetFailureOf([&] { parts.login.updateTokenPinInfo(); });
     });
 }
 

@@ -89,7 +89,7 @@ TEST(SetPin, EndsTheLoginAlsoWhenTheCountersCannotBeWritten)
         const char* pin = isOfficer ? kSoPin : kUserPin;
         ASSERT_EQ(CKR_OK, session.login(isOfficer ? CKU_SO : CKU_USER, pin));
         module.card().fault(CardFault::Status, 1, kUpdateBinary, 0x6581);
-        EXPECT_EQ(isOfficer ? CKR_OK : CKR_DEVICE_ERROR, session.setPin(pin, "24682468"));
+        EXPECT_EQ(CKR_OK, session.setPin(pin, "24682468"));
 
         EXPECT_FALSE(isAnyVerified(module.card()));
         EXPECT_EQ(CKS_RW_PUBLIC_SESSION, session.state());
@@ -97,22 +97,46 @@ TEST(SetPin, EndsTheLoginAlsoWhenTheCountersCannotBeWritten)
     }
 }
 
-TEST(SetPin, LeavesNoPinVerifiedWhicheverCommandIsRefused)
+TEST(PinAdministration, SucceedsOnceTheCardHasTheNewPinWhicheverCommandFails)
 {
-    TestModule module;
-    const Session session = module.open();
-    module.card().takeCommands();
-    ASSERT_EQ(CKR_OK, session.setPin(kUserPin, kUserPin));
-    const int commands = static_cast<int>(module.card().takeCommands().size());
-    for (int refused = 1; refused <= commands; ++refused) {
-        SCOPED_TRACE(refused);
-        module.card().fault(CardFault::Status, refused, kAnyIns, 0x6F00);
-        session.setPin(kUserPin, kUserPin);
-        module.card().clearFaults(); // the first time takes a few commands more
-        EXPECT_FALSE(isAnyVerified(module.card()));
-        EXPECT_EQ(CKR_OK, session.login());
-        EXPECT_EQ(CKR_OK, session.logout());
-    }
+    for (const bool isOfficer : {false, true})
+        for (const CardFault fault : {CardFault::Status, CardFault::Lost}) {
+            TestModule module(withKeys());
+            const Session session = module.open();
+            std::string pin = kUserPin, other = "2468";
+            const auto change = [&] {
+                EXPECT_EQ(CKR_OK, isOfficer ? session.login(CKU_SO, kSoPin) : session.login(CKU_USER, pin.c_str()));
+                module.card().takeCommands();
+                return [&] {
+                    return isOfficer ? session.initPin(other.c_str()) : session.setPin(pin.c_str(), other.c_str());
+                };
+            };
+            ASSERT_EQ(CKR_OK, change()());
+            const int commands = static_cast<int>(module.card().takeCommands().size());
+            std::swap(pin, other);
+            C_Logout(session);
+            for (int failing = 1; failing <= commands; ++failing) {
+                SCOPED_TRACE(testing::Message() << (isOfficer ? "C_InitPIN, " : "C_SetPIN, ") << "fault "
+                                                << static_cast<int>(fault) << " at command " << failing);
+                const auto run = change();
+                module.card().fault(fault, failing, kAnyIns, 0x6F00);
+                const CK_RV code = run();
+                module.card().clearFaults();
+                const Commands sent = module.card().takeCommands();
+                EXPECT_FALSE(isAnyVerified(module.card()));
+
+                const bool isChanged = hasValue(module.card(), kUser, other);
+                const uint8_t instruction = isOfficer ? kResetRetryCounter : kChangeReferenceData;
+                const bool isUncertain = fault == CardFault::Lost && sent.at(failing - 1)[1] == instruction;
+                EXPECT_EQ(isChanged && !isUncertain, code == CKR_OK);
+                if (isChanged)
+                    std::swap(pin, other);
+                C_Logout(session);
+                ASSERT_EQ(CKR_OK, session.login(CKU_USER, pin.c_str()));
+                EXPECT_EQ(CKR_OK, signWith(session, kEcKey));
+                ASSERT_EQ(CKR_OK, session.logout());
+            }
+        }
 }
 
 TEST(SetPin, ServesAtOnceWhenAnotherProgramHasUnblockedThePin)

@@ -86,8 +86,12 @@ void interrupt(const Operation& operation, CardFault fault, size_t count)
 
     if (code != CKR_OK) {
         EXPECT_EQ(fault == CardFault::Remove ? CKR_DEVICE_REMOVED : CKR_DEVICE_ERROR, code);
-    } else if (operation.changes) {
-        EXPECT_EQ(kNewPin, valueOf(card, *operation.changes));
+    }
+    if (operation.changes) {
+        // Nobody can know of a change whose own answer is lost, and C_InitToken does more than to set a PIN.
+        const bool isUncertain = fault == CardFault::Lost && card.takeCommands().at(count - 1)[1] == kInsChangePin;
+        const bool isChanged = valueOf(card, *operation.changes) == kNewPin;
+        EXPECT_TRUE(code == CKR_OK ? isChanged : !isChanged || isUncertain || operation.erases);
     }
     EXPECT_EQ(3, triesOf(card, kUser));
     EXPECT_EQ(3, triesOf(card, kAdmin));

@@ -233,23 +233,17 @@ TEST(ChangedPin, OfTheOfficerLosesNoTryEither)
 
 TEST(SetPin, EndsTheLoginAlsoWhenTheCounterCannotBeRaised)
 {
-    const struct
-    {
-        CK_USER_TYPE userType;
-        const char* pin;
-        CK_RV code;
-    } rows[] = {{CKU_USER, kUserPin, CKR_DEVICE_ERROR}, {CKU_SO, kSoPin, CKR_OK}};
-    for (const auto& row : rows) {
+    for (const auto& [userType, pin] : {std::pair{CKU_USER, kUserPin}, std::pair{CKU_SO, kSoPin}}) {
         EidModule module(withoutSessionPins());
         const Session session = module.open();
-        ASSERT_EQ(CKR_OK, session.login(row.userType, row.pin));
+        ASSERT_EQ(CKR_OK, session.login(userType, pin));
         module.card().forge = [&](const Bytes& command, Bytes&) {
             if (command[1] == kInsChangePin)
                 module.card().fault(CardFault::Status, 1, kAnyIns, 0x6F00);
         };
-        EXPECT_EQ(row.code, session.setPin(row.pin, "86428642"));
+        EXPECT_EQ(CKR_OK, session.setPin(pin, "86428642"));
         EXPECT_EQ(CKS_RW_PUBLIC_SESSION, session.state());
-        EXPECT_EQ(CKR_OK, session.login(row.userType, "86428642"));
+        EXPECT_EQ(CKR_OK, session.login(userType, "86428642"));
     }
 }
 
