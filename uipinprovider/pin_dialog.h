@@ -112,6 +112,7 @@ protected:
     void bindEvents();
     void OnInitDialog(wxInitDialogEvent& event);
     void OnCloseWindow(wxCloseEvent& event);
+    void OnActivate(wxActivateEvent& event);
     void OnKeyDown(wxKeyEvent& event);
     void OnPinEntryTimeout(wxTimerEvent& event);
     void OnChannelNotifyEvent(wxThreadEvent& event);
@@ -127,6 +128,8 @@ protected:
     /// Asks the card module about the entered values.
     bool confirmValues();
     void restartEntryTimer();
+    /// From now on for so long.
+    void ignoreKeys(std::chrono::milliseconds time);
     /// While the card module is asked, which may take long.
     void stopEntryTimer();
     /// Ends Exec with an EUIPinResult; the first one counts.
@@ -208,6 +211,8 @@ protected:
     bool m_isRunGuardTaken = false; // Only the main thread touches it.
     /// When Enter was handled last; long ago after any other key.
     std::chrono::steady_clock::time_point m_lastEnter;
+    /// Nobody can have meant an earlier key for what the dialog shows.
+    std::chrono::steady_clock::time_point m_keysCountFrom;
 
     CDisplayWatch m_displayWatch;
     wxTimer m_entryTimer;

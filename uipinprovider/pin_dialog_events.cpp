@@ -10,7 +10,6 @@
 #include <chrono>
 #include <climits>
 #include <utility>
-#include <wx/app.h>
 #include <wx/button.h>
 #include <wx/checkbox.h>
 #include <wx/intl.h>
@@ -22,11 +21,22 @@ using clock = std::chrono::steady_clock;
 
 constexpr int kPadMessageTime = 3000; // ms
 constexpr int kSecond = 1000;
-constexpr std::chrono::milliseconds kDoublePress(700); // a keyboard begins to repeat a held key sooner
+constexpr std::chrono::milliseconds kDoublePress(700);  // a keyboard begins to repeat a held key sooner
+constexpr std::chrono::milliseconds kReactionTime(500); // nobody sees what the dialog shows and answers sooner
+constexpr std::chrono::milliseconds kTypingPause(1200); // longer than those between the words of a text
 
 bool IsEnter(const wxKeyEvent& event)
 {
     return event.GetKeyCode() == WXK_RETURN || event.GetKeyCode() == WXK_NUMPAD_ENTER;
+}
+
+/// Others don't tell that somebody is writing: Control also silences a screen reader, and Escape is pressed until the
+/// dialog closes.
+bool IsTyping(const wxKeyEvent& event)
+{
+    constexpr int kOthers[] = {WXK_SHIFT,   WXK_CONTROL,      WXK_ALT,           WXK_CAPITAL,
+                               WXK_NUMLOCK, WXK_WINDOWS_LEFT, WXK_WINDOWS_RIGHT, WXK_ESCAPE};
+    return std::find(std::begin(kOthers), std::end(kOthers), event.GetKeyCode()) == std::end(kOthers);
 }
 
 } // namespace
@@ -35,6 +45,7 @@ void CUIPinProviderWx::bindEvents()
 {
     Bind(wxEVT_INIT_DIALOG, &CUIPinProviderWx::OnInitDialog, this);
     Bind(wxEVT_CLOSE_WINDOW, &CUIPinProviderWx::OnCloseWindow, this);
+    Bind(wxEVT_ACTIVATE, &CUIPinProviderWx::OnActivate, this);
     Bind(wxEVT_CHAR_HOOK, &CUIPinProviderWx::OnKeyDown, this); // key-down events stay with the focused field
     Bind(wxEVT_TIMER, &CUIPinProviderWx::OnPinEntryTimeout, this);
     Bind(wxEVT_THREAD, &CUIPinProviderWx::OnChannelNotifyEvent, this);
@@ -72,8 +83,7 @@ void CUIPinProviderWx::OnOkClick(wxCommandEvent&)
         enableOk(false, wxColour(209, 237, 235));
         focusEntry();
         restartEntryTimer();
-        m_lastEnter = clock::now();       // What was pressed while the card took its time comes from here on.
-        wxTheApp->ProcessPendingEvents(); // the tries left come before what was typed meanwhile
+        ignoreKeys(kReactionTime); // What was pressed while the card took its time comes from here on.
     }
     LogLeave("CUIPinProviderWx::OnOkClick( %s )\n", TrueFalseCapitals(accepted));
 }
@@ -141,11 +151,28 @@ void CUIPinProviderWx::OnCloseWindow(wxCloseEvent&)
     LogLeave("CUIPinProviderWx::OnCloseWindow( %s )\n", TrueFalseCapitals(accepted));
 }
 
-// --- Timers
+// --- Keys and timers
+
+void CUIPinProviderWx::OnActivate(wxActivateEvent& event)
+{
+    event.Skip();
+    // Only at first: whoever comes back knows the dialog, and may have a program type the PIN at once.
+    if (event.GetActive() && m_keysCountFrom == clock::time_point())
+        ignoreKeys(kReactionTime);
+}
+
+void CUIPinProviderWx::ignoreKeys(std::chrono::milliseconds time) { m_keysCountFrom = clock::now() + time; }
 
 void CUIPinProviderWx::OnKeyDown(wxKeyEvent& event)
 {
     restartEntryTimer();
+    // Whoever types when the dialog appears, or has just refused a value, can't have seen that, and means another
+    // window. So does what follows without a pause: no part of it may get to the card.
+    if (clock::now() < m_keysCountFrom) {
+        if (IsTyping(event))
+            ignoreKeys(kTypingPause);
+        return;
+    }
     // The second Enter of a double one, or a held one, comes too soon to be meant for what the first has led to: a
     // locked PIN gives Cancel the focus.
     const clock::time_point time = IsEnter(event) ? clock::now() : clock::time_point();

@@ -4,12 +4,14 @@
 #include "tests/support/read_command.h"
 
 #include <cctype>
+#include <chrono>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <initializer_list>
 #include <string>
+#include <thread>
 
 /// A program that runs for the length of a scope, but no longer than the thread that started it, also in a crash.
 class CTestService
@@ -67,10 +69,14 @@ public:
     }
     /// Without a window manager no window has the keyboard by itself.
     static void Focus(const std::string& window) { ReadCommand("timeout 20 xdotool windowfocus --sync " + window); }
-    /// Words and names of keys, one after the other: {"1234", "Return"}.
+    /// Words and names of keys, one after the other: {"1234", "Return"}. As a person does, it looks at the window
+    /// before it types, and reads what Enter has led to.
     static void Type(std::initializer_list<const char*> inputs, int delay = 12)
     {
+        std::chrono::seconds pause(1);
         for (const std::string input : inputs) {
+            std::this_thread::sleep_for(pause);
+            pause = std::chrono::seconds(input == "Return" ? 2 : 0);
             const bool isKey = isupper(input[0]);
             ReadCommand((isKey ? "xdotool key " : "xdotool type --delay " + std::to_string(delay) + " ") + input);
         }

@@ -97,6 +97,9 @@ void Wait(std::chrono::milliseconds time = std::chrono::milliseconds(100))
     }
 }
 
+/// As long as a person needs to see what a dialog shows.
+void Look() { Wait(std::chrono::milliseconds(600)); }
+
 void Act(const std::string& commands)
 {
     ReadCommand("xdotool " + commands);
@@ -163,7 +166,7 @@ public:
         Show();
         Wait();
         CTestDisplay::Focus(CTestDisplay::WaitForWindow("PIN"));
-        Wait();
+        Look();
     }
 
     using CUIPinProviderWx::m_controls;
@@ -386,6 +389,48 @@ TEST_F(DialogWindow, StaysWithItsMessageWhenADoubleEnterHasLockedThePin)
         EXPECT_EQ("PIN is locked.", dialog.GetStatus());
         EXPECT_TRUE(dialog.m_controls.cancel->HasFocus());
     }
+}
+
+TEST_F(DialogWindow, TakesNoKeyOfSomebodyWhoHasNotSeenIt)
+{
+    const struct
+    {
+        uint64_t operation;
+        const char* keys;
+        const char* decision;
+    } rows[] = {
+        {UI_PIN_PP_OP_VERIFY | kPin, "1 2 3 4 Return", "OK 1234;"},
+        {kCachedPin, "Return", "OK ;"},
+        {kCachedPin, "space", "OK ;"},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.keys);
+        CTestManager manager(row.operation);
+        CTestDialog dialog(manager);
+        dialog.Show();
+        GetFunction<void(void*)>("gdk_display_flush")(GetFunction<void*()>("gdk_display_get_default")());
+        // However busy the machine is, the dialog finds the keys right behind the keyboard.
+        Act(std::string("search --sync --onlyvisible --name PIN windowfocus --sync key ") + row.keys);
+        Look(); // A button that is pressed by key takes a while.
+        EXPECT_EQ("", manager.GetCurrent() + manager.decisions);
+        Look();
+        Act(std::string("key --delay 0 ") + row.keys + " 5 6 7 8");
+        Look();
+        EXPECT_EQ(row.decision, manager.decisions);
+        EXPECT_EQ("", manager.GetCurrent()) << "typed before the refusal was seen";
+    }
+}
+
+TEST_F(DialogWindow, HearsSomebodyWhoHasOnlySilencedTheirScreenReader)
+{
+    CTestManager manager(UI_PIN_PP_OP_VERIFY | kPin);
+    CTestDialog dialog(manager);
+    dialog.Show();
+    Wait();
+    Act("key Control_L");
+    Look();
+    Act("key 1");
+    EXPECT_EQ("1", manager.GetCurrent());
 }
 
 TEST_F(DialogWindow, CancelsOnlyWhenToldTo)
@@ -613,7 +658,7 @@ TEST_F(DialogWindow, TakesTheKeyboardWhereNoWindowManagerGivesIt)
     CTestManager manager(UI_PIN_PP_OP_VERIFY | kPin);
     CTestDialog dialog(manager);
     dialog.Show();
-    Wait();
+    Look();
     Act("type 1234");
     EXPECT_EQ("1234", manager.GetCurrent());
     XCloseDisplay(display);

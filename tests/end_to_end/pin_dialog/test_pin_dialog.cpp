@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <future>
 #include <gtest/gtest.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
@@ -89,6 +90,21 @@ TEST_F(PinDialog, StaysOpenUntilThePinIsRight)
     EXPECT_EQ("user falsch;user geheim;", token.TakeQuestions());
     EXPECT_EQ("geheim", GetValue(UI_PIN_PP_VALUE_CURRENT));
     EXPECT_EQ(2u, manager.GetParamLong(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS));
+}
+
+TEST_F(PinDialog, TakesNothingOfWhatIsTypedOnWhileItAppears)
+{
+    // Sums for a spreadsheet, for as long as this takes.
+    auto typing = std::async(std::launch::async, [] {
+        ReadCommand("xdotool search --sync --onlyvisible --name PIN windowfocus --sync "
+                    "type --delay 140 '1250\n980\n13400\n2799\n'");
+    });
+    EXPECT_EQ(UI_PIN_PP_RESULT_OK, Run([&](const std::string&) {
+                  typing.wait();
+                  std::this_thread::sleep_for(500ms);
+                  display.Type({"geheim", "Return"});
+              }));
+    EXPECT_EQ("user geheim;", token.TakeQuestions());
 }
 
 TEST_F(PinDialog, ChangesAPinOnlyWhenTheNewOneIsTypedTwice)
@@ -224,7 +240,7 @@ TEST_F(PinDialog, TellsAScreenReaderItsFieldsARefusalAndTheDesktopsMenu)
                   display.Type({"falsch", "Tab", "geheim2", "Tab", "geheim2", "Return"});
                   EXPECT_EQ("Bad PIN value! Remaining attempts : 2", waitFor("Bad"));
                   if (std::filesystem::exists("/usr/share/locale/cs/LC_MESSAGES/gtk30.mo")) {
-                      ReadCommand("xdotool key shift+F10");
+                      display.Type({"Menu"});
                       EXPECT_EQ("Vložit", waitFor("Vložit"));
                   }
                   token.isPresent = false; // closes the dialog

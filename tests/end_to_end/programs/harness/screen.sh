@@ -17,13 +17,13 @@ find_window() { xdotool search --onlyvisible --limit 1 --name "$1"; }
 has_window_or_ended() { find_window "$1" || ! kill -0 "$2"; }
 
 # with_dialog TITLE TEXT COMMAND...: the command succeeds, and on its way opens a dialog whose title fits. The text is
-# typed into it.
+# typed into it, once a person could have seen it.
 with_dialog() {
   start "${@:3}"
   local program=$! window
   wait_until has_window_or_ended "$1" "$program"
   window=$(find_window "$1") || fail "no dialog '$1' from ${*:3}"
-  xdotool windowfocus --sync "$window" type "$2"
+  xdotool windowfocus --sync "$window" sleep 1 type "$2"
   xdotool key Return
   wait_until is_gone "$window"
   wait "$program"
