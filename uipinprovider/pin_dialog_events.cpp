@@ -14,6 +14,7 @@
 #include <wx/checkbox.h>
 #include <wx/intl.h>
 #include <wx/textctrl.h>
+#include <wx/utils.h>
 
 namespace {
 
@@ -157,8 +158,11 @@ void CUIPinProviderWx::OnActivate(wxActivateEvent& event)
 {
     event.Skip();
     // Only at first: whoever comes back knows the dialog, and may have a program type the PIN at once.
-    if (event.GetActive() && m_keysCountFrom == clock::time_point())
-        ignoreKeys(kReactionTime);
+    if (!event.GetActive() || m_keysCountFrom != clock::time_point())
+        return;
+    // A key that is still held from before begins to repeat later than anybody reacts, and would press OK.
+    const bool isHeld = wxGetKeyState(WXK_RETURN) || wxGetKeyState(WXK_NUMPAD_ENTER) || wxGetKeyState(WXK_SPACE);
+    ignoreKeys(isHeld ? kTypingPause : kReactionTime);
 }
 
 void CUIPinProviderWx::ignoreKeys(std::chrono::milliseconds time) { m_keysCountFrom = clock::now() + time; }

@@ -421,6 +421,19 @@ TEST_F(DialogWindow, TakesNoKeyOfSomebodyWhoHasNotSeenIt)
     }
 }
 
+TEST_F(DialogWindow, IsNotConfirmedByAKeyThatIsStillHeldFromBefore)
+{
+    for (const char* key : {"Return", "space"}) {
+        CTestManager manager(kCachedPin);
+        CTestDialog dialog(manager);
+        ReadCommand(std::string("xdotool keydown ") + key);
+        dialog.Show();
+        Wait(std::chrono::milliseconds(1500));
+        Act(std::string("keyup ") + key);
+        EXPECT_EQ("", manager.decisions) << key;
+    }
+}
+
 TEST_F(DialogWindow, HearsSomebodyWhoHasOnlySilencedTheirScreenReader)
 {
     CTestManager manager(UI_PIN_PP_OP_VERIFY | kPin);
