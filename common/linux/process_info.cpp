@@ -38,3 +38,9 @@ uint64_t GetProcessId() { return static_cast<uint64_t>(getpid()); }
 uint64_t GetThreadId() { return static_cast<uint64_t>(pthread_self()); }
 
 bool HasRaisedRights() { return getauxval(AT_SECURE) != 0; }
+
+bool PassesRaisedRightsOn()
+{
+    const bool isUserAgain = geteuid() == getauxval(AT_UID) && getegid() == getauxval(AT_GID);
+    return HasRaisedRights() && !isUserAgain;
+}

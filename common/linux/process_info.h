@@ -11,3 +11,5 @@ uint64_t GetProcessId();
 uint64_t GetThreadId();
 /// A set-user-id program, for example: its environment comes from somebody with fewer rights.
 bool HasRaisedRights();
+/// Whether what such a program starts gets the raised rights, too: not once it has become its user again.
+bool PassesRaisedRightsOn();

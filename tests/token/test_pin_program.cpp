@@ -8,6 +8,9 @@
 
 #include <functional>
 #include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
 
 namespace fs = std::filesystem;
 
@@ -83,6 +86,37 @@ TEST(PinProgram, StartsOnlyWithASignatureOverItsStemAndItsBytes)
             EXPECT_THAT(log.GetText(), testing::EndsWith(row.complaint + std::string("\n")));
         }
     }
+}
+
+TEST(PinProgram, GetsNoRightsThatItsUserHasnt)
+{
+    const CTemporaryFolder folder;
+    struct statvfs fileSystem = {};
+    statvfs(folder.GetPath("").c_str(), &fileSystem);
+    if (geteuid() != 0 || (fileSystem.f_flag & ST_NOSUID) != 0)
+        GTEST_SKIP() << "no set-user-id program of root can be made here";
+
+    // A user can read and execute all of these.
+    const std::string pinProgram = folder.Write("pin", "the program"), program = folder.GetPath("program");
+    fs::copy_file(RAISED_PROGRAM, program);
+    for (const std::string& path : {folder.GetPath(""), pinProgram, program})
+        ASSERT_EQ(0, chmod(path.c_str(), path == program ? 04755 : 0755));
+    ASSERT_EQ(0, system((SIGN_MODULE " " + pinProgram + " " + pinProgram + ".sig").c_str()));
+    ASSERT_EQ(0, chmod((pinProgram + ".sig").c_str(), 0644));
+
+    const std::string asUser = "setpriv --reuid=65534 --regid=65534 --clear-groups ";
+    const struct
+    {
+        const char* who;
+        std::string command;
+        bool mayStart;
+    } rows[] = {
+        {"a program of root's", program + " owner ", true},
+        {"a set-user-id program that has become root", asUser + program + " owner ", false},
+        {"one that has become its user again", asUser + program + " user ", true},
+    };
+    for (const auto& row : rows)
+        EXPECT_EQ(row.mayStart, system((row.command + pinProgram).c_str()) == 0) << row.who;
 }
 
 TEST(PinProgram, TellsAnUnreadableKeyFromABrokenOne)

@@ -2,6 +2,7 @@
 
 #include "common/bytes/blob.h"
 #include "common/bytes/path_text.h"
+#include "common/linux/process_info.h"
 #include "common/log/log.h"
 #include "deployment_keys.h"
 
@@ -93,6 +94,9 @@ bool CheckPinProgram(const std::string& path, const std::string& localSignature,
     LogPrint(LOG_INFO, "Provider module : %s\n", path.c_str());
     if (IsNoProgram(path))
         return true;
+    // The libraries behind the dialog's window load code that the environment names.
+    if (PassesRaisedRightsOn())
+        return Refuse("Provider module would get the rights of a set-user-id program!");
     if (!IsStartable(path.c_str()))
         return false;
     const std::string stem = GetProgramStem(path);

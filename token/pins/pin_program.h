@@ -23,7 +23,7 @@ std::string GetProgramStem(const std::string& path);
 std::string SelectPinProgram(const char* setting, const std::string& modulePath, const std::string& moduleFolder);
 
 /// Whether the program may be started: it is executable, and a signature made with the deployment's key vouches for it,
-/// either the one in the folder of signatures or the one at the given path. The log tells why not. kNoPinProgram
-/// passes.
+/// either the one in the folder of signatures or the one at the given path. No program may be that would get raised
+/// rights. The log tells why not. kNoPinProgram passes.
 [[nodiscard]] bool CheckPinProgram(const std::string& path, const std::string& localSignature,
                                    const char* signatureFolder = kSignatureFolder);
