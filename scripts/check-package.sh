@@ -18,11 +18,12 @@ shared_settings=/usr/local/etc/vandor/talvolxcm.x64.cfg
 echo Module1=libtalvokcm11.so >$settings
 ln -sf /net/office.cfg $shared_settings
 
-# The second time it is an upgrade.
+# Another build of the same sources is an upgrade.
 export DEBIAN_FRONTEND=noninteractive
-for _ in 1 2; do
-  apt-get install -y -q --reinstall ./build/release/talvo_*.deb </dev/null
-done
+apt-get install -y -q ./build/release/talvo_*.deb </dev/null
+scripts/package.sh
+apt-get install -y -q ./build/release/talvo_*.deb </dev/null
+grep ' upgrade talvo:' /var/log/dpkg.log
 [ "$(cat $settings)" = Module1=libtalvokcm11.so ]
 [ -L $shared_settings ]
 
