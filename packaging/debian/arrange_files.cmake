@@ -12,6 +12,7 @@ endif()
 file(GLOB samples ${folder}/local/etc/vandor/*.cfg)
 file(COPY ${samples} ${signatures} DESTINATION ${folder}/share/talvo)
 file(REMOVE ${samples})
+file(COPY ${CMAKE_CURRENT_LIST_DIR}/copyright DESTINATION ${folder}/share/doc/talvo)
 
 if(CPACK_TEST_KEYS_LINE)
   message("${CPACK_TEST_KEYS_LINE}")
