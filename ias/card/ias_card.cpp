@@ -142,8 +142,11 @@ bool c_ias_card::file_list_read(bool check)
             LogPrint(LOG_INFO, "is_file_list_read -> %s\n", is_current ? "current" : "update");
         if (!is_current) {
             m_files_copy = {};
+            const unsigned long epoch = m_applet.get_channel_connection()->GetEpoch();
             if (!m_file_store.read(m_files))
                 set_expected_files();
+            if (m_applet.get_channel_connection()->GetEpoch() != epoch)
+                throw c_ias_exception(kScardCommError); // after a reset another applet has denied the list
         }
         mark_read(m_files_copy);
     });

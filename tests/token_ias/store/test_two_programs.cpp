@@ -45,6 +45,32 @@ TEST(TwoPrograms, SeeInNewSessionsWhatAFailedChangeHasLeft)
     }
 }
 
+/// Another one dies, and the applet that is selected after the reset denies that the card has the file.
+TEST(OneProgram, CanStoreDataAfterAResetDuringItsFirstSessionsStart)
+{
+    TestModule module;
+    module.card().forge = [](const Bytes& command, Bytes& answer) {
+        if (command[1] == 0xA4 && answer == Bytes{0x6D, 0x00})
+            answer = {0x6A, 0x82};
+    };
+    const Session other = module.openAsUser(module.plugOtherProgram());
+    size_t count = 1;
+    for (size_t command = 1; command <= count && !HasFailure(); ++command) {
+        SCOPED_TRACE(command);
+        const CK_OBJECT_HANDLE note = other.add(dataObject("note", {1}));
+        module.card().takeCommands();
+        module.card().fault(CardFault::Reset, static_cast<int>(command), kAnyIns, true);
+        const Session session = module.open();
+        module.card().clearFaults();
+        count = module.card().takeCommands().size();
+        ASSERT_EQ(CKR_OK, session.login());
+        EXPECT_EQ(CKR_OK, session.create(dataObject("new", {2})));
+        EXPECT_EQ(CKR_OK, session.destroy(session.findOne(CKO_DATA, "new")));
+        EXPECT_EQ(CKR_OK, session.close());
+        EXPECT_EQ(CKR_OK, other.destroy(note));
+    }
+}
+
 TEST(OneProgram, CanRepeatAChangeThatFailedAnywhere) { expectFailedChangesCanBeRepeated<TestModule>(ModuleSetup()); }
 
 TEST(OneProgram, IsNeverTakenForAnother) { expectOwnChangesStayOwn(TestModule().openAsUser()); }
