@@ -26,16 +26,20 @@ bool Decode(CMDWrapper& wrapper, const CBuffer& content, const std::string& name
     return isDecoded;
 }
 
-/// When that fails the object stays without content, and is read again at the next login.
-void ReadContent(const CCardAccess& card, CP11Object& object, CKnownContent& known)
+/// When that fails the object stays without content, and is read again at the next login. False when another program
+/// has deleted it.
+[[nodiscard]] bool ReadContent(const CCardAccess& card, CP11Object& object, CKnownContent& known)
 {
     const std::string name = GetDataFileName(object);
     CMDWrapper wrapper = card.MakeWrapper();
     CBuffer content;
-    if (wrapper.ReadFile(kP11Directory, name.c_str(), &content))
+    if (wrapper.ReadFile(kP11Directory, name.c_str(), &content)) {
         Decode(wrapper, content, name, object, known);
-    else
-        LogPrint(LOG_ERROR, kReadFailed, name.c_str());
+        return true;
+    }
+    const bool isDeleted = wrapper.GetLastError() == kScardFileNotFound;
+    LogPrint(LOG_ERROR, kReadFailed, name.c_str());
+    return !isDeleted;
 }
 
 /// An interruption can leave an entry without its file, and a file that was never filled.
@@ -90,8 +94,9 @@ void CDataObjects::updateDataObjects(bool all)
         for (CP11Object* object : m_objects.GetObjects()) {
             if (!all && object->GetBool(CKA_PRIVATE))
                 forgetContent(*object);
-            else if (!HasContent(*object) && IsVisible(*object, all))
-                ReadContent(m_card, *object, m_knownFiles[GetDataFileName(*object)]);
+            else if (!HasContent(*object) && IsVisible(*object, all) &&
+                     !ReadContent(m_card, *object, m_knownFiles[GetDataFileName(*object)]))
+                removeDataObject(*object);
         }
         m_objects.Show(all);
     });

@@ -21,6 +21,12 @@ TEST(TwoPrograms, KeepPublicDataPublic)
     expectPublicDataStaysPublic(module);
 }
 
+TEST(TwoPrograms, ShowNoDataThatTheOtherHasDestroyed)
+{
+    TestModule module;
+    expectDestroyedDataIsGone(module);
+}
+
 TEST(TwoPrograms, SeeEachOthersChangesInNewSessions) { expectNewSessionsSeeTheCardAsItIs<TestModule>(ModuleSetup()); }
 
 TEST(TwoPrograms, SeeInNewSessionsWhatAFailedChangeHasLeft)

@@ -21,6 +21,12 @@ TEST(EidTwoPrograms, KeepPublicDataPublic)
     expectPublicDataStaysPublic(module);
 }
 
+TEST(EidTwoPrograms, ShowNoDataThatTheOtherHasDestroyed)
+{
+    EidModule module(withoutSessionPins());
+    expectDestroyedDataIsGone(module);
+}
+
 TEST(EidTwoPrograms, SeeEachOthersChangesInNewSessions)
 {
     expectNewSessionsSeeTheCardAsItIs<EidModule>(withoutSessionPins());
