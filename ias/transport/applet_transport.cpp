@@ -3,6 +3,7 @@
 #include "common/log/log.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace {
 
@@ -13,6 +14,51 @@ uint16_t get_status(const CBuffer& answer)
 {
     const uint8_t* end = answer.GetData() + answer.GetLength();
     return static_cast<uint16_t>(end[-2] << 8 | end[-1]);
+}
+
+/// How often the card was reset and the applet selected, and which applet it is.
+constexpr s_ias_command kGetSelection{0x00, 0xCA, 0xDF, 0x38, {}, kLeAll};
+
+bool is_get_selection(const s_ias_command& command)
+{
+    return command.ins == kGetSelection.ins && command.p1 == kGetSelection.p1 && command.p2 == kGetSelection.p2;
+}
+
+/// By its identifier, which is longer than the name of a directory.
+bool is_applet_selection(const s_ias_command& command)
+{
+    constexpr uint64_t kLongestDirectoryName = 8;
+    return command.ins == 0xA4 && command.p1 == 0x04 && command.data.size > kLongestDirectoryName;
+}
+
+/// Once a directory is selected, its id is looked for in the directory itself. Only the master file is found anywhere.
+bool is_found_again(const s_ias_command& selection)
+{
+    constexpr uint8_t kMasterFile[] = {0x3F, 0x00};
+    return selection.p1 != 0x00 || (selection.data.size == sizeof kMasterFile &&
+                                    memcmp(selection.data.data, kMasterFile, sizeof kMasterFile) == 0);
+}
+
+/// The plain questions. Their answers may get lost on worn contacts, and asking twice does no harm. Nothing belongs
+/// here that carries a PIN, writes, or makes or uses a key.
+bool is_repeatable(const s_ias_command& command)
+{
+    if (command.cla != 0 || command.secret || command.data.size > kIasPiece)
+        return false;
+    switch (command.ins) {
+    case 0x20: // VERIFY without data asks for the PIN's state
+        return command.p1 == 0x00 && command.data.size == 0;
+    case 0x84: // GET CHALLENGE; the last one counts
+    case 0xB0: // READ BINARY
+    case 0xB1:
+    case 0xCA: // GET DATA
+    case 0xCB:
+        return true;
+    case 0xA4: // SELECT
+        return is_found_again(command);
+    default:
+        return false;
+    }
 }
 
 bool is_refusal(uint16_t status) { return status != kStatusOk && (status < 0x6100 || status > 0x63FF); }
@@ -85,6 +131,36 @@ unsigned long c_ias_applet_transport::get_answer(const s_ias_command& command, C
 }
 
 unsigned long c_ias_applet_transport::send_links(const s_ias_command& command, CBuffer& answer)
+{
+    const bool may_repeat = !is_protecting() && is_repeatable(command);
+    const unsigned long epoch = m_connection->GetEpoch();
+    unsigned long error = send_once(command, answer);
+    if (may_repeat && error == kScardCommError && m_last_sw == 0 && m_channel->GetLastError() == kScardNotTransacted &&
+        is_still_selected(command) && m_connection->GetEpoch() == epoch) {
+        LogPrint(LOG_WARNING, "An answer got lost: the card is asked once more.\n");
+        error = send_once(command, answer);
+    }
+    if (is_applet_selection(command))
+        m_selection.Clear();
+    else if (error == 0 && is_get_selection(command))
+        m_selection = answer;
+    return error;
+}
+
+/// For a command whose answer got lost. After a reset another applet would answer it.
+bool c_ias_applet_transport::is_still_selected(const s_ias_command& command)
+{
+    if (is_applet_selection(command) || is_get_selection(command)) // the caller doesn't count on an applet
+        return true;
+    CBuffer now;
+    const bool is_told = send_once(kGetSelection, now) == 0;
+    m_last_sw = 0;
+    const uint64_t length = m_selection.GetLength();
+    return is_told &&
+           (length == 0 || (now.GetLength() == length && memcmp(now.GetData(), m_selection.GetData(), length) == 0));
+}
+
+unsigned long c_ias_applet_transport::send_once(const s_ias_command& command, CBuffer& answer)
 {
     s_ias_command link = command;
     for (uint64_t sent = 0;; sent += kIasPiece) {

@@ -82,9 +82,12 @@ protected:
 private:
     // These return the error.
     unsigned long get_answer(const s_ias_command& command, CBuffer& answer);
+    /// Sends a plain question once more when its answer gets lost.
     unsigned long send_links(const s_ias_command& command, CBuffer& answer);
+    unsigned long send_once(const s_ias_command& command, CBuffer& answer);
     unsigned long send_link(const s_ias_command& link, CBuffer& answer);
 
+    bool is_still_selected(const s_ias_command& command);
     bool exchange(const CBuffer& frame, CBuffer& answer);
     bool unprotect(uint8_t ins, CBuffer& answer);
     void end_session(const char* reason);
@@ -94,6 +97,7 @@ private:
     c_ias_sm_provider* m_sm_provider = nullptr;
     c_ias_apdu_logger* m_apdu_logger = nullptr;
     c_ias_known_answers m_known_answers;
+    CBuffer m_selection; // what the card has last told of the applet's; empty when that is out of date
     unsigned long m_last_error = 0;
     uint16_t m_last_sw = 0;
 };

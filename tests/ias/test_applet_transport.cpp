@@ -138,6 +138,63 @@ TEST(AppletTransport, FramesAndAnswersInParts)
     }
 }
 
+TEST(AppletTransport, AQuestionWhoseAnswerGetsLostIsSentOnceMore)
+{
+    const s_ias_command getSelection{0, 0xCA, 0xDF, 0x38, {}, kLeAll};
+    const std::string asked = "00CADF3800", selection = "DF380101", afterReset = "DF380201";
+    const std::string lost, ok = "9000", unknown = "6D00"; // no bytes are a lost answer
+    const uint8_t applet[10] = {0xA0}, directory[] = {0x10, 0x00}, master[] = {0x3F, 0x00};
+    const struct
+    {
+        const char* what;
+        s_ias_command command;
+        Texts answers;
+        Texts frames;
+        bool fails;
+    } rows[] = {
+        {"a file", {0, 0xB0, 0, 0, {}, 1}, {lost, selection + ok}, {"00B0000001", asked, "00B0000001"}, false},
+        {"twice", {0, 0xB0, 0, 0, {}, 1}, {lost, selection + ok, lost}, {"00B0000001", asked, "00B0000001"}, true},
+        {"after a reset", {0, 0xB0, 0, 0, {}, 1}, {lost, afterReset + ok}, {"00B0000001", asked}, true},
+        {"another applet", {0, 0xB0, 0, 0, {}, 1}, {lost, unknown}, {"00B0000001", asked}, true},
+        {"the second part of an answer",
+         {0, 0xCA, 1, 0, {}, kLeAll},
+         {"AA6101", lost, selection + ok},
+         {"00CA010000", "00C0000001", asked, "00CA010000"},
+         false},
+        {"a PIN's state", {0, 0x20, 0, 0x81}, {lost, selection + ok}, {"00200081", asked, "00200081"}, false},
+        {"a challenge", {0, 0x84, 0, 0, {}, 8}, {lost, selection + ok}, {"0084000008", asked, "0084000008"}, false},
+        {"the applet",
+         {0, 0xA4, 4, 12, {applet, 10}},
+         {lost},
+         {"00A4040C0AA0000000000000000000", "00A4040C0AA0000000000000000000"},
+         false},
+        {"the master file",
+         {0, 0xA4, 0, 12, {master, 2}},
+         {lost, selection + ok},
+         {"00A4000C023F00", asked, "00A4000C023F00"},
+         false},
+        {"a directory, which isn't in itself", {0, 0xA4, 0, 12, {directory, 2}}, {lost}, {"00A4000C021000"}, true},
+        {"a PIN", {0, 0x20, 0, 0x81, {"1", 1}, kNoLe, true}, {lost}, {"002000810131"}, true},
+        {"the end of its verification", {0, 0x20, 0xFF, 0x81}, {lost}, {"0020FF81"}, true},
+        {"a key for signing", {0, 0x22, 0x41, 0xB6, {"1", 1}}, {lost}, {"002241B60131"}, true},
+        {"a signature", {0, 0x2A, 0x9E, 0x9A, {}, kLeAll}, {lost}, {"002A9E9A00"}, true},
+        {"an authentication", {0, 0x82, 0, 0, {"1", 1}}, {lost}, {"008200000131"}, true},
+        {"a change", {0, 0xD6, 0, 0, {"1", 1}}, {lost}, {"00D600000131"}, true},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.what);
+        const auto card = std::make_shared<ScriptedCard>();
+        card->answers = {selection + ok};
+        ConnectedApplet on(card);
+        ASSERT_TRUE(on.applet.send("test", getSelection));
+        card->commands.clear();
+        card->answers = row.answers;
+        EXPECT_EQ(!row.fails, on.applet.send("test", row.command));
+        EXPECT_EQ(row.fails ? kScardCommError : 0, on.applet.get_last_error());
+        EXPECT_EQ(row.frames, card->commands);
+    }
+}
+
 TEST(AppletTransport, AnAnswerWithoutEndIsGivenUp)
 {
     const auto card = std::make_shared<ScriptedCard>();

@@ -307,11 +307,13 @@ TEST(OpenSession, ShowsEveryObjectAlsoWhenTheCardIsResetMeanwhileOrAtItsInsertio
     const Picture objects = pictureOf(module.open());
     const int count = static_cast<int>(atInsertion + module.card().takeCommands().size());
     const CK_FLAGS flags = module.tokenInfo().flags;
-    for (const bool isTold : {false, true}) {
+    for (const auto& [isTold, losesAnswer] : {std::pair(false, false), {true, false}, {false, true}, {true, true}}) {
         for (int command = 1; command <= count; ++command) {
             SCOPED_TRACE(command);
             module.removeCard();
-            module.card().fault(CardFault::Reset, command, kAnyIns, isTold);
+            if (losesAnswer) // the reset comes during the command
+                module.card().fault(CardFault::Lost, command);
+            module.card().fault(CardFault::Reset, command + losesAnswer, kAnyIns, isTold);
             module.insertCard();
             EXPECT_EQ(objects, pictureOf(module.open()));
             EXPECT_EQ(flags, module.tokenInfo().flags);

@@ -93,6 +93,30 @@ BKMD_RESULT ReadBlocks(BKMD_CARD_DATA& card, size_t storedLength, CCardBuffer& s
     return result;
 }
 
+/// As the card has it, and what the card tells of it. An empty file has no blocks.
+BKMD_RESULT ReadStoredFile(BKMD_CARD_DATA& card, const file_path& path, BKMD_FILE_INFO& info, CCardBuffer& stored)
+{
+    if (BKMD_RESULT result = Send(card, {kInsRead, 0x00, 0x00}, {AsRun(path.directory), AsRun(path.file)}, kWithLe))
+        return result;
+    if (BKMD_RESULT result = BKMD_CheckReadStatus(card, WithStatusWord(kFileLengthsLength)))
+        return result;
+    info = DecodeLengths(card.transport.response);
+    return info.storedLength == 0 || info.uncompressedLength == 0 ? 0 : ReadBlocks(card, info.storedLength, stored);
+}
+
+/// A long answer comes in parts, and the card forgets it when the answer to one of the later ones gets lost. Then it is
+/// asked for the whole once more.
+template <typename Ask>
+BKMD_RESULT AskForParts(const BKMD_CARD_DATA& card, CCardBuffer& answer, const Ask& ask)
+{
+    const size_t start = answer.GetLength();
+    const BKMD_RESULT result = ask();
+    if (result != SCARD_E_NOT_TRANSACTED || card.transport.command[1] != kInsGetResponse)
+        return result;
+    answer.Truncate(start);
+    return ask();
+}
+
 BKMD_RESULT AppendListedNames(BKMD_CARD_DATA& card, CCardBuffer& names)
 {
     const size_t length = card.transport.GetDataLength();
@@ -104,6 +128,21 @@ BKMD_RESULT AppendListedNames(BKMD_CARD_DATA& card, CCardBuffer& names)
             return result;
     }
     return 0;
+}
+
+BKMD_RESULT ReadNames(BKMD_CARD_DATA& card, const CNameField& directory, bool listFlag, CCardBuffer& names)
+{
+    const uint8_t flag = listFlag ? 1 : 0;
+    BKMD_RESULT result = Send(card, {kInsDescribe, kOfDirectory, 0x00}, {AsRun(directory), {&flag, 1}}, kWithLe);
+    for (size_t answers = 0; result == 0 && answers < kMostListAnswers; ++answers) {
+        result = BKMD_CheckReadStatus(card, kAnyLength);
+        if (result == 0)
+            result = AppendListedNames(card, names);
+        if (result != 0 || card.transport.sw1 != kSw1MoreData)
+            return result;
+        result = SendGetResponse(card, card.transport.sw2);
+    }
+    return result != 0 ? result : SCARD_E_UNEXPECTED;
 }
 
 } // namespace
@@ -139,15 +178,11 @@ BKMD_RESULT GetFileInfo(BKMD_CARD_DATA& card, const file_path& path, BKMD_FILE_I
 
 BKMD_RESULT ReadWholeFile(BKMD_CARD_DATA& card, const file_path& path, CCardBuffer& data)
 {
-    if (BKMD_RESULT result = Send(card, {kInsRead, 0x00, 0x00}, {AsRun(path.directory), AsRun(path.file)}, kWithLe))
+    BKMD_FILE_INFO info{};
+    if (BKMD_RESULT result = AskForParts(card, data, [&] { return ReadStoredFile(card, path, info, data); }))
         return result;
-    if (BKMD_RESULT result = BKMD_CheckReadStatus(card, WithStatusWord(kFileLengthsLength)))
-        return result;
-    const BKMD_FILE_INFO info = DecodeLengths(card.transport.response);
     if (info.storedLength == 0 || info.uncompressedLength == 0)
         return 0;
-    if (BKMD_RESULT result = ReadBlocks(card, info.storedLength, data))
-        return result;
     return UnpackFile(card, BKMD_IsCompressedFile(path.directory.GetText(), path.file.GetText()),
                       info.uncompressedLength, data);
 }
@@ -180,17 +215,7 @@ BKMD_RESULT WriteWholeFile(BKMD_CARD_DATA& card, const file_path& path, const ui
 
 BKMD_RESULT ListDirectory(BKMD_CARD_DATA& card, const CNameField& directory, bool listFlag, CCardBuffer& names)
 {
-    const uint8_t flag = listFlag ? 1 : 0;
-    BKMD_RESULT result = Send(card, {kInsDescribe, kOfDirectory, 0x00}, {AsRun(directory), {&flag, 1}}, kWithLe);
-    for (size_t answers = 0; result == 0 && answers < kMostListAnswers; ++answers) {
-        result = BKMD_CheckReadStatus(card, kAnyLength);
-        if (result == 0)
-            result = AppendListedNames(card, names);
-        if (result != 0 || card.transport.sw1 != kSw1MoreData)
-            return result;
-        result = SendGetResponse(card, card.transport.sw2);
-    }
-    return result != 0 ? result : SCARD_E_UNEXPECTED;
+    return AskForParts(card, names, [&] { return ReadNames(card, directory, listFlag, names); });
 }
 
 } // namespace cardlib

@@ -1,5 +1,7 @@
 #include "base/cardlib/transport/apdu_transport.h"
 
+#include "base/cardlib/applet/card_info.h"
+#include "base/cardlib/transport/known_answers.h"
 #include "reader/pcsc_call.h"
 
 #include <cstring>
@@ -59,13 +61,52 @@ BKMD_RESULT FollowStatus(BKMD_TRANSPORT& transport)
     return 0;
 }
 
+void SetCommand(BKMD_TRANSPORT& transport, const uint8_t* command, size_t length)
+{
+    memcpy(transport.command, command, length);
+    transport.commandLength = length;
+}
+
+BKMD_RESULT ExchangeOnce(BKMD_TRANSPORT& transport)
+{
+    if (BKMD_RESULT result = Transmit(transport, transport.command, transport.commandLength, 0))
+        return result;
+    return FollowStatus(transport);
+}
+
+bool IsAppletSelection(const CBuffer& command)
+{
+    constexpr uint8_t kSelectByName[] = {0x00, 0xA4, 0x04};
+    return command.GetLength() >= sizeof kSelectByName &&
+           memcmp(command.GetData(), kSelectByName, sizeof kSelectByName) == 0;
+}
+
+/// Any other applet refuses the question who is authenticated.
+bool IsAppletSelected(BKMD_TRANSPORT& transport)
+{
+    constexpr uint8_t kWhoIsAuthenticated[] = {kAppletClass, 0x10, BK_MD_INFO_TYPE_VARIABLE_INFO, 0x00, 0x00};
+    SetCommand(transport, kWhoIsAuthenticated, sizeof kWhoIsAuthenticated);
+    return ExchangeOnce(transport) == 0 && transport.response[transport.GetDataLength()] == kSw1Success;
+}
+
+/// On worn contacts an answer may get lost. Asking twice does no harm, but whatever carries a PIN, writes, or makes or
+/// uses a key is sent only once. After a reset another applet would answer.
+bool MayRepeat(BKMD_TRANSPORT& transport, const CBuffer& command)
+{
+    return IsAppletSelection(command) || (IsQuestion(command) && IsAppletSelected(transport));
+}
+
 } // namespace
 
 BKMD_RESULT BKMD_Transport_Exchange(BKMD_TRANSPORT& transport)
 {
-    if (BKMD_RESULT result = Transmit(transport, transport.command, transport.commandLength, 0))
-        return result;
-    if (BKMD_RESULT result = FollowStatus(transport))
+    const CBuffer command(transport.command, transport.commandLength, true);
+    BKMD_RESULT result = ExchangeOnce(transport);
+    if (result == SCARD_E_NOT_TRANSACTED && MayRepeat(transport, command)) {
+        SetCommand(transport, command.GetData(), command.GetLength());
+        result = ExchangeOnce(transport);
+    }
+    if (result != 0)
         return result;
     transport.sw1 = transport.response[transport.responseLength - 2];
     transport.sw2 = transport.response[transport.responseLength - 1];

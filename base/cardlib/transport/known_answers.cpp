@@ -66,6 +66,12 @@ EKind GetKind(const CBuffer& command)
 
 } // namespace
 
+bool IsQuestion(const CBuffer& command)
+{
+    const EKind kind = GetKind(command);
+    return kind != EKind::GetResponse && kind != EKind::Other;
+}
+
 void CKnownAnswers::Begin(unsigned long epoch, uint32_t counters)
 {
     if (counters != m_counters)

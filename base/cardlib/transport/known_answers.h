@@ -7,6 +7,9 @@
 #include <map>
 #include <vector>
 
+/// Whether the command only reads, and can be sent as often as one likes. None under secure messaging counts.
+bool IsQuestion(const CBuffer& command);
+
 /// Has to see every command that is sent.
 class CKnownAnswers
 {

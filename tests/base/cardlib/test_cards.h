@@ -122,6 +122,7 @@ public:
     }
 
     std::function<Bytes(const Bytes& command)> answer;
+    BKMD_RESULT failure = kReaderFailure; // for an empty answer
     CTestKeys keys;
 
 private:
@@ -133,7 +134,7 @@ private:
         const Bytes answer = card.answer(Bytes(command, command + commandLength));
         std::copy_n(answer.begin(), std::min(answer.size(), *responseLength), response);
         *responseLength = answer.size();
-        return answer.empty() ? kReaderFailure : kOk;
+        return answer.empty() ? card.failure : kOk;
     }
 
     Lines m_sent;

@@ -65,6 +65,42 @@ TEST(Transport, FollowsWhatTheStatusWordAsksFor)
     }
 }
 
+TEST(Transport, SendsAQuestionOnceMoreWhoseAnswerGetsLost)
+{
+    const std::string who = "B010060000", nobody = "00010000 9000";
+    const std::string select = "00A404000AA0000000288010300101", read = "B0A4000001AA";
+    const struct
+    {
+        const char* what;
+        std::string command;
+        Lines answers; // an empty one gets lost
+        Lines sent;
+        bool fails;
+    } rows[] = {
+        {"a file", read, {"", nobody, "AA 9000"}, {read, who, read}, false},
+        {"its second part", read, {"AA 6101", "", nobody, "AA 9000"}, {read, "00C0000001", who, read}, false},
+        {"its right length", read, {"6C01", "", nobody, "AA 9000"}, {read, "B0A4000001", who, read}, false},
+        {"twice", read, {"", nobody, ""}, {read, who, read}, true},
+        {"of a card that was reset", read, {"", "6D00"}, {read, who}, true},
+        {"information", "B010010000", {"", nobody, "9000"}, {"B010010000", who, "B010010000"}, false},
+        {"a key", "B0740001", {"", nobody, "9000"}, {"B0740001", who, "B0740001"}, false},
+        {"the applet", select, {"", "9000"}, {select, select}, false},
+        {"a PIN", "B02000000131", {""}, {"B02000000131"}, true},
+        {"a signature", "B47800000131", {""}, {"B47800000131"}, true},
+        {"a question with a MAC", "B4A400000131", {""}, {"B4A400000131"}, true},
+        {"a rest alone", "00C0000001", {""}, {"00C0000001"}, true},
+        {"a change", "B0A200000131", {""}, {"B0A200000131"}, true},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.what);
+        CScriptedCard card(row.answers);
+        card.failure = SCARD_E_NOT_TRANSACTED;
+        PutCommand(card.transport, Hex(row.command));
+        EXPECT_EQ(row.fails ? SCARD_E_NOT_TRANSACTED : 0, BKMD_Transport_Exchange(card.transport));
+        EXPECT_EQ(row.sent, card.TakeSent());
+    }
+}
+
 TEST(Transport, RefusesASuccessWithoutAnyByte)
 {
     CCardContext card;

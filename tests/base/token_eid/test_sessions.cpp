@@ -107,7 +107,8 @@ TEST(EidSessions, ShowEveryObjectOnceAfterAFirstSessionThatFailed)
         SCOPED_TRACE(command);
         ASSERT_EQ(CKR_OK, C_CloseAllSessions(module.kSlot));
         module.card().raiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES); // so that it is asked everything again
-        module.card().fault(CardFault::Lost, command);
+        for (int lost = command; lost < command + 3; ++lost)             // a single lost answer is asked for again
+            module.card().fault(CardFault::Lost, lost);
         if (tryOpen(kReadWrite) == CKR_OK)
             continue; // the token has selected the applet again, or could do without the answer
         ++failures;
@@ -126,14 +127,17 @@ TEST(EidSessions, OpenAlsoWhenTheCardIsResetMeanwhileOrAtItsInsertion)
     const Picture objects = pictureOf(module.open());
     const int count = atInsertion + module.card().takeCommands().size();
     const CK_FLAGS flags = module.tokenInfo().flags;
-    for (int command = 1; command <= count; ++command) {
-        SCOPED_TRACE(command);
-        module.removeCard();
-        module.card().fault(CardFault::Reset, command);
-        module.insertCard();
-        EXPECT_EQ(objects, pictureOf(module.open()));
-        EXPECT_EQ(flags, module.tokenInfo().flags);
-    }
+    for (const bool losesAnswer : {false, true})
+        for (int command = 1; command <= count; ++command) {
+            SCOPED_TRACE(command);
+            module.removeCard();
+            if (losesAnswer) // the reset comes during the command
+                module.card().fault(CardFault::Lost, command);
+            module.card().fault(CardFault::Reset, command + losesAnswer);
+            module.insertCard();
+            EXPECT_EQ(objects, pictureOf(module.open()));
+            EXPECT_EQ(flags, module.tokenInfo().flags);
+        }
 }
 
 TEST(EidSessions, TellThatTheCardWasPulled)
