@@ -7,8 +7,9 @@ std::optional<CardFault> cardFaultByName(const std::string& name)
         const char* name;
         CardFault fault;
     } rows[] = {
-        {"status", CardFault::Status}, {"lost", CardFault::Lost}, {"remove", CardFault::Remove},
-        {"reset", CardFault::Reset},   {"mac", CardFault::Mac},   {"result", CardFault::Result},
+        {"status", CardFault::Status}, {"lost", CardFault::Lost},   {"silent", CardFault::Silent},
+        {"remove", CardFault::Remove}, {"reset", CardFault::Reset}, {"mac", CardFault::Mac},
+        {"result", CardFault::Result},
     };
     for (const auto& row : rows)
         if (name == row.name)

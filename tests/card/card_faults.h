@@ -9,13 +9,14 @@ enum class CardFault
 {
     Status, // answers a status word and does nothing
     Lost,   // does the command, then the transmission fails
+    Silent, // the card's supply is interrupted before the command: it answers nothing until it is reset
     Remove, // the card is gone before the command
     Reset,  // the card has been reset before the command; the host is told only with a value
     Mac,    // one bit of the answer's MAC is wrong
     Result, // one bit of what a private key has made is wrong
 };
 
-/// By the names "status", "lost", "remove", "reset", "mac" and "result".
+/// By the names "status", "lost", "silent", "remove", "reset", "mac" and "result".
 std::optional<CardFault> cardFaultByName(const std::string& name);
 
 constexpr int kAnyIns = -1;

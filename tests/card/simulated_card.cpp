@@ -12,6 +12,9 @@ Bytes SimulatedCard::transmit(const Bytes& command)
     case CardFault::Lost:
         answer(command);
         return {};
+    case CardFault::Silent:
+        power(false);
+        return {};
     case CardFault::Remove:
         power(false);
         m_removed = true;

@@ -9,7 +9,8 @@ const char kOrders[] = R"(  insert                      put the card into the re
   fault KIND COUNT [INS] [VALUE]
                               a fault at the COUNTth command from now, or the COUNTth with the instruction byte INS:
                               status (answers the status word VALUE), lost (does the command, but the answer is lost),
-                              remove, reset (by another program), mac (spoils the answer's protection),
+                              silent (answers nothing until it is reset, as after an interrupted supply), remove,
+                              reset (by another program), mac (spoils the answer's protection),
                               result (spoils a signature or a plaintext)
   save                        write the state file now
   quit                        as the end of input
