@@ -202,30 +202,54 @@ long CCardConnectionPCSC::ConnectAnew(unsigned long& protocol)
     return result;
 }
 
+long CCardConnectionPCSC::ReconnectHandle(unsigned long disposition, unsigned long& protocol)
+{
+    const auto exchange = std::make_shared<Exchange>();
+    const long result =
+        LogPcscResult("SCardReconnect", MakeCall(exchange, SCardReconnect, m_handle, GetPcscShareMode(m_share),
+                                                 GetPcscProtocols(m_protocols), disposition, &exchange->protocol));
+    protocol = exchange->protocol;
+    return result;
+}
+
 long CCardConnectionPCSC::ReconnectCard()
 {
-    DWORD protocol = 0;
-    const auto reconnect = [&](DWORD disposition) {
-        const auto exchange = std::make_shared<Exchange>();
-        const long result =
-            LogPcscResult("SCardReconnect", MakeCall(exchange, SCardReconnect, m_handle, GetPcscShareMode(m_share),
-                                                     GetPcscProtocols(m_protocols), disposition, &exchange->protocol));
-        protocol = exchange->protocol;
-        return result;
-    };
+    unsigned long protocol = 0;
     long result = SCARD_E_SHARING_VIOLATION;
     for (unsigned i = 0; i < kSharingTries && result == SCARD_E_SHARING_VIOLATION; ++i) {
         if (i > 0)
             usleep(kSharingWait * 1000);
         // Nobody can switch the card off during our transaction, and a new connection would wait for its end.
-        result = IsInTransaction() ? reconnect(SCARD_LEAVE_CARD) : ConnectAnew(protocol);
+        result = IsInTransaction() ? ReconnectHandle(SCARD_LEAVE_CARD, protocol) : ConnectAnew(protocol);
         // After a program has reconnected to it without power, only a reset helps.
         if (result == SCARD_W_UNPOWERED_CARD)
-            result = reconnect(SCARD_RESET_CARD);
+            result = ReconnectHandle(SCARD_RESET_CARD, protocol);
     }
     if (result == SCARD_S_SUCCESS)
         CardReset(GetChannelProtocol(protocol));
     return result;
+}
+
+void CCardConnectionPCSC::WatchSilence(long result)
+{
+    if (result != SCARD_E_NOT_TRANSACTED && result != SCARD_E_PROTO_MISMATCH)
+        m_silence = ESilence::None;
+    else if (m_silence == ESilence::None)
+        m_silence = ESilence::Noticed;
+    else if (m_silence == ESilence::ConnectedAnew)
+        ResetSilentCard();
+}
+
+/// Never a card that is unknown to us: that one is let go within its first transaction, before it is connected anew.
+void CCardConnectionPCSC::ResetSilentCard()
+{
+    if (!IsInTransaction() || AskCardStatus() != CARD_STATUS_PRESENT)
+        return;
+    LogPrint(LOG_WARNING, "The card stays silent, and is reset.\n");
+    m_silence = ESilence::Reset; // only once, until it answers
+    unsigned long protocol = 0;
+    if (ReconnectHandle(SCARD_RESET_CARD, protocol) == SCARD_S_SUCCESS)
+        CardReset(GetChannelProtocol(protocol));
 }
 
 template <typename Call>
@@ -246,8 +270,11 @@ long CCardConnectionPCSC::CallCard(const char* name, const Call& call)
 long CCardConnectionPCSC::BeginTransaction()
 {
     return CallCard("SCardBeginTransaction", [this] {
-        if (m_mayLackPower && !IsInTransaction() && AskCardStatus() == CARD_STATUS_PRESENT)
+        if (m_silence != ESilence::None && !IsInTransaction() && AskCardStatus() == CARD_STATUS_PRESENT) {
             ReconnectCard(); // when it fails, so does the transaction
+            if (m_silence == ESilence::Noticed)
+                m_silence = ESilence::ConnectedAnew;
+        }
         const long result = IsInTransaction() ? SCARD_S_SUCCESS : MakeCall(nullptr, SCardBeginTransaction, m_handle);
         if (result == SCARD_S_SUCCESS)
             TransactionBegun();
@@ -276,7 +303,7 @@ long CCardConnectionPCSC::Transmit(const CBuffer& command, CBuffer& answer)
         const long result = MakeCall(
             exchange, SCardTransmit, m_handle, GetProtocol() == CHANNEL_PROTOCOL_T1 ? SCARD_PCI_T1 : SCARD_PCI_T0,
             exchange->sent.data(), exchange->sent.size(), nullptr, exchange->received.data(), &exchange->length);
-        m_mayLackPower = result == SCARD_E_NOT_TRANSACTED || result == SCARD_E_PROTO_MISMATCH;
+        WatchSilence(result);
         return result;
     };
     long result = CallCard("SCardTransmit", transmit);

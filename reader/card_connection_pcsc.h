@@ -77,6 +77,17 @@ public:
     long Control(unsigned long code, const CBuffer& in, CBuffer& out);
 
 private:
+    /// What was done since the card has last answered. The answer may have got lost. Or the card has no power or
+    /// protocol: the service reports the loss of power a moment before it happens, and whoever connects anew in between
+    /// has such a card. Or its supply was interrupted, and only a reset makes it speak again.
+    enum class ESilence
+    {
+        None, // it has answered the last command
+        Noticed,
+        ConnectedAnew,
+        Reset,
+    };
+
     /// The memory that a call reads and writes. The call may outlive its caller, when the service hangs.
     struct Exchange;
     template <typename Function, typename... Args>
@@ -86,11 +97,15 @@ private:
     template <typename Call>
     long CallCard(const char* name, const Call& call);
     long ReconnectCard();
+    long ReconnectHandle(unsigned long disposition, unsigned long& protocol);
     /// A card that another program has switched off is reported like one that was reset. The service switches it on for
     /// a new connection, but not for one that reconnects. A reset would do, too, but two modules that answer each reset
     /// with another would go on for ever. Fails when another card has come meanwhile: it must not get the PIN of this
     /// one.
     long ConnectAnew(unsigned long& protocol);
+    /// For the result of a command, after which a card that stays silent is reset.
+    void WatchSilence(long result);
+    void ResetSilentCard();
     /// Whether the service still knows the connection.
     bool IsKnown();
     unsigned long AskCardStatus();
@@ -103,9 +118,7 @@ private:
     const CServiceThread::Owner<CServiceCaller> m_caller;
     const long m_context;
     long m_handle; // 0 once disconnected
-    // The last command reached no card. The service reports the loss of power a moment before it happens, and whoever
-    // connects anew in between has a card without power or protocol.
-    bool m_mayLackPower = false;
+    ESilence m_silence = ESilence::None;
     const unsigned long m_share;
     const unsigned long m_protocols;
     const unsigned long m_cardCounter; // tells this card from the next one

@@ -197,6 +197,41 @@ TEST_F(CardAccess, DoesNotAnswerAResetWithAnother)
     EXPECT_EQ(resets, m_card.resets());
 }
 
+TEST_F(CardAccess, ResetsACardOnceThatStaysSilent)
+{
+    COtherProgram other(m_reader); // so the service never switches the card off
+    const auto use = [&](int commands) {
+        const CChannelLocker locker(&m_channel, m_connection.get());
+        unsigned long result = 0;
+        for (int i = 0; i < commands; ++i)
+            result = Send();
+        return result;
+    };
+    const auto order = [&](CardFault fault, int count) {
+        const std::lock_guard<std::mutex> lock(m_plug.cardLock());
+        m_card.fault(fault, count, kAnyIns, 0x6F00);
+    };
+    for (const CardFault fault : {CardFault::Lost, CardFault::Status}) {
+        order(fault, 1);
+        EXPECT_NE(0, use(1));
+        EXPECT_EQ(0, use(1));
+    }
+    EXPECT_EQ(0, m_card.resets());
+
+    order(CardFault::Silent, 1);
+    EXPECT_EQ(SCARD_E_NOT_TRANSACTED, use(3));
+    EXPECT_EQ(0, m_card.resets());
+    EXPECT_EQ(0, use(2)); // the first command is lost
+    EXPECT_EQ(1, m_card.resets());
+    other.ReconnectOnly(); // it was told
+
+    for (int count = 1; count < 10; ++count) // a reset doesn't help
+        order(CardFault::Silent, count);
+    for (int i = 0; i < 4; ++i)
+        EXPECT_EQ(SCARD_E_NOT_TRANSACTED, use(1));
+    EXPECT_EQ(2, m_card.resets());
+}
+
 TEST_F(CardAccess, NumbersTheTimesWithoutOtherPrograms)
 {
     EXPECT_EQ(0, m_connection->GetEpoch());
