@@ -32,58 +32,41 @@ void CP11TokenIAS::OpenSession(CK_FLAGS flags, CK_VOID_PTR pApplication, CK_NOTI
         AdmitSession(*this, flags, loggedIn);
 
         CP11Session* session = nullptr;
-        const bool isFirst = m_sessions.GetCount() == 0;
         const auto open = [&] {
-            session = nullptr;
+            const bool isFirst = m_sessions.GetCount() == 0;
             const CChannelLocker lock(m_card.GetChannel(), m_card.GetConnection(), isFirst);
             if (isFirst)
-                loadObjects();
+                loadObjects(loggedIn != kNoUserType);
             session = &addSession(flags, loggedIn);
             countSession(flags, +1);
-            completeOpening(loggedIn);
+            if (isFirst)
+                m_dialogs.runApcupPinChange();
         };
-        const auto tryToOpen = [&] {
-            RunReported(open, [&](CK_RV) {
-                if (session != nullptr)
-                    deleteSession(*session);
-                if (m_sessions.GetCount() == 0)
-                    releaseAfterLastSession();
-            });
-        };
-        // The PC/SC service resets the card of a program that has died, sometimes only after the next transaction has
-        // begun.
-        if (const CK_RV failure = GetFailureOf(tryToOpen); failure != CKR_OK) {
-            Require(isFirst && !CMDWrapper::IsAppletSelected(*m_card.GetCard()), failure);
-            tryToOpen();
-        }
+        RunReported(open, [&](CK_RV) {
+            if (session != nullptr)
+                deleteSession(*session);
+            if (m_sessions.GetCount() == 0)
+                releaseAfterLastSession();
+        });
         *phSession = session->GetULong(SESSION_A_ID);
     };
     runOperation(__func__, work, flags, pApplication, Notify, phSession);
 }
 
-void CP11TokenIAS::loadObjects()
+void CP11TokenIAS::loadObjects(bool all)
 {
     CChannelLocker lock = m_card.Lock();
     if (isExclusiveModeNeeded(*this))
         m_card.KeepTransaction(lock);
-    const unsigned long epoch = m_card.GetConnection()->GetEpoch();
-    m_store.Build();
-    if (m_card.GetConnection()->GetEpoch() != epoch) { // a reset has spoilt a command, which can cost a container
-        m_store.Clear();
+    m_card.RunDespiteReset([&] {
+        if (m_objects.GetCount() != 0) // a reset has spoilt the first reading
+            m_store.Clear();
         m_store.Build();
-    }
-    m_loginState.GetPinCache().initPinCache();
-}
-
-void CP11TokenIAS::completeOpening(CK_USER_TYPE loggedIn)
-{
-    if (m_objects.GetCount() == 0) {
-        m_store.updateObjects(loggedIn != kNoUserType);
+        m_loginState.GetPinCache().initPinCache();
+        m_store.updateObjects(all);
         LogObjectCount(*this);
         m_card.updateTokenMemoryInfo();
-    }
-    if (m_sessions.GetCount() == 1)
-        m_dialogs.runApcupPinChange();
+    });
 }
 
 void CP11TokenIAS::CloseSession(CK_SESSION_HANDLE hSession)

@@ -70,8 +70,7 @@ private:
     void readCard();
     void readInformation();
 
-    void loadObjects();
-    void completeOpening(CK_USER_TYPE loggedIn);
+    void loadObjects(bool all);
     void deleteSession(CP11Session& session);
     void countSession(CK_FLAGS flags, int change);
     void dropObjects();
