@@ -77,7 +77,7 @@ void CP11Token_eiD::readInformation()
 {
     readAppletFeatures();
     uint8_t index = 0;
-    if (m_card.HasDeviceCertificate(index))
+    if (BKMD_HasDeviceCertificate(m_card.GetContext(), &index))
         LogPrint(LOG_INFO, "Card contains device certificate (%d).\n", index);
     ReadSharedSettings(*this, kIgnoredLanguage);
     detectPinPad();

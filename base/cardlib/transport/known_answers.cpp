@@ -8,7 +8,9 @@ namespace {
 
 enum class EKind
 {
-    LastingQuestion, // the answer is the same until a counter moves
+    Information,        // about the card, its PINs or its change counters
+    LastingInformation, // the answer is the same until a counter moves
+    LastingQuestion,    // likewise, about files and keys
     Question,
     GetResponse,
     Other, // may change the card
@@ -33,7 +35,9 @@ EKind GetKindOfFileQuestion(const CBuffer& command)
     const char* directory = reinterpret_cast<const char*>(command.GetData()) + kApduDataOffset;
     const char* file = directory + kNameFieldLength;
     const bool isInRoot = *directory == '\0'; // the cache file itself
-    return isInRoot || IsContainerFile(directory, file) ? EKind::Question : EKind::LastingQuestion;
+    if (isInRoot)
+        return EKind::Information;
+    return IsContainerFile(directory, file) ? EKind::Question : EKind::LastingQuestion;
 }
 
 EKind GetKind(const CBuffer& command)
@@ -50,9 +54,9 @@ EKind GetKind(const CBuffer& command)
         case BK_MD_INFO_TYPE_DEVICE_DATA:
         case BK_MD_INFO_TYPE_FILES:
         case BK_MD_INFO_TYPE_PIN_LENGTH_LIMITS:
-            return EKind::LastingQuestion;
+            return EKind::LastingInformation;
         default:
-            return EKind::Question;
+            return EKind::Information;
         }
     case 0x74: // read key
         return EKind::LastingQuestion;
@@ -83,6 +87,8 @@ void CKnownAnswers::Begin(unsigned long epoch, uint32_t counters)
 void CKnownAnswers::Forget()
 {
     m_answers.clear();
+    m_information.clear();
+    m_memory = nullptr;
     m_isRepeated = false;
 }
 
@@ -91,15 +97,24 @@ bool CKnownAnswers::Find(unsigned long epoch, const CBuffer& command, CBuffer& a
     const EKind kind = GetKind(command);
     if (epoch != m_epoch || kind == EKind::Other)
         m_epoch = 0;
-    if (m_epoch == 0)
-        return false;
-    if (kind != EKind::GetResponse && !m_isRepeated) {
-        m_question.clear();
-        m_isLasting = kind == EKind::LastingQuestion;
+    const bool isInformation = kind == EKind::Information || kind == EKind::LastingInformation;
+    const bool isLasting = kind == EKind::LastingInformation || kind == EKind::LastingQuestion;
+    if (epoch != m_informationEpoch) {
+        m_informationEpoch = epoch;
+        m_information.clear();
+        m_memory = nullptr; // a GET RESPONSE fetches the answer to what the reader has sent
     }
+    if (kind != EKind::GetResponse && !m_isRepeated) {
+        if (!isInformation)
+            m_information.clear();
+        m_question.clear();
+        m_memory = isLasting && m_epoch != 0 ? &m_answers : isInformation && epoch != 0 ? &m_information : nullptr;
+    }
+    if (m_memory == nullptr)
+        return false;
     m_question.insert(m_question.end(), command.GetData(), command.GetData() + command.GetLength());
-    const auto known = m_answers.find(m_question);
-    if (known == m_answers.end())
+    const auto known = m_memory->find(m_question);
+    if (known == m_memory->end())
         return false;
     m_isRepeated = !m_isRepeated && GetSw1(known->second) == kSw1WrongLe;
     return answer.Set(known->second);
@@ -109,10 +124,10 @@ void CKnownAnswers::Learn(unsigned long epoch, const CBuffer& command, const CBu
 {
     const uint8_t sw1 = GetSw1(answer);
     m_isRepeated = !m_isRepeated && sw1 == kSw1WrongLe;
-    if (m_epoch == 0 || !m_isLasting)
+    if (m_memory == nullptr)
         return;
-    if (epoch == m_epoch && (sw1 == kSw1Success || sw1 == kSw1MoreData || sw1 == kSw1WrongLe))
-        m_answers[m_question] = answer;
+    if (epoch == m_informationEpoch && (sw1 == kSw1Success || sw1 == kSw1MoreData || sw1 == kSw1WrongLe))
+        (*m_memory)[m_question] = answer;
     else if (m_question.size() > command.GetLength())
         Forget(); // or the next reading would begin in memory and go on with the card
 }

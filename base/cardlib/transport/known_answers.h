@@ -1,5 +1,5 @@
-/// What the card has told of its public files and its keys. A command takes tens of milliseconds, so a token asks anew
-/// only when the change counters in "cardcf" have moved.
+/// What the card has told. A command takes tens of milliseconds, so a token asks for public files and keys anew only
+/// when the change counters in "cardcf" have moved, and for information only after another command.
 #pragma once
 
 #include "common/bytes/byte_buffer.h"
@@ -14,9 +14,9 @@ bool IsQuestion(const CBuffer& command);
 class CKnownAnswers
 {
 public:
-    /// Answers are kept and given from here to the end of the connection's epoch, or to the first command that may
-    /// change the card. Those that were kept with other counters are forgotten. The caller has just read the counters,
-    /// and nobody is authenticated: so nothing is kept for which the card wants a PIN.
+    /// Lasting answers are kept and given from here to the end of the connection's epoch, or to the first command that
+    /// may change the card. Those that were kept with other counters are forgotten. The caller has just read the
+    /// counters, and nobody is authenticated: so nothing is kept for which the card wants a PIN.
     void Begin(unsigned long epoch, uint32_t counters);
     /// When no answer has come, or one turns out to be bad.
     void Forget();
@@ -28,12 +28,16 @@ public:
 
 private:
     using bytes = std::vector<uint8_t>;
+    using answers = std::map<bytes, CBuffer>; // by the question
 
-    std::map<bytes, CBuffer> m_answers; // by the question
+    answers m_answers; // the same until a counter moves
     uint32_t m_counters = 0;
+    unsigned long m_epoch = 0; // in which they are kept and given
 
-    unsigned long m_epoch = 0; // in which answers are kept and given
-    bytes m_question;          // the last command, behind those that it continues
-    bool m_isLasting = false;  // its answer is the same until a counter moves
-    bool m_isRepeated = false; // the next command, once, because the card has named another length for the answer
+    answers m_information; // what was asked in a row, with no other command between
+    unsigned long m_informationEpoch = 0;
+
+    bytes m_question;            // the last command, behind those that it continues
+    answers* m_memory = nullptr; // where its answer belongs
+    bool m_isRepeated = false;   // the next command, once, because the card has named another length for the answer
 };

@@ -15,9 +15,6 @@ constexpr BKMD_RESULT kNoExchange = ~BKMD_RESULT{0};
 constexpr uint16_t kStatusSuccess = 0x9000;
 constexpr size_t kLongestPendingAnswer = 0xFF;
 
-/// Stands for the change counters among the types of information that are fresh.
-constexpr BKMD_INFO_TYPE kCacheFile{};
-
 const char* GetInfoTypeName(BKMD_INFO_TYPE type)
 {
 #define NAME(constant)                                                                                                 \
@@ -84,7 +81,6 @@ bool CCardAccess::Open(CChannel* channel, CCardConnection* connection)
 void CCardAccess::Close()
 {
     m_context.reset();
-    m_freshInfo.clear();
     m_knownAnswers.Forget();
     m_channel = nullptr;
     m_connection = nullptr;
@@ -102,6 +98,7 @@ void CCardAccess::RunDespiteReset(const std::function<void()>& read)
     const CK_RV failure = GetFailureOf(read);
     if (failure == CKR_OK)
         return;
+    m_knownAnswers.Forget();
     Require(AskInfo(BK_MD_INFO_TYPE_VARIABLE_INFO) != 0 && BKMD_CheckAppletSelection(*m_context) == 0, failure);
     read();
 }
@@ -110,7 +107,6 @@ BKMD_RESULT CCardAccess::Transmit(BKMD_CARD_HANDLE handle, const uint8_t* comman
                                   uint8_t* response, size_t* responseLength)
 {
     auto& card = *reinterpret_cast<CCardAccess*>(handle);
-    card.m_freshInfo.clear();
     if (card.m_channel == nullptr)
         return kNoExchange;
 
@@ -136,51 +132,7 @@ BKMD_RESULT CCardAccess::Transmit(BKMD_CARD_HANDLE handle, const uint8_t* comman
     return 0;
 }
 
-BKMD_RESULT CCardAccess::RunReading(const std::function<BKMD_RESULT()>& read)
-{
-    std::vector<BKMD_INFO_TYPE> fresh = m_freshInfo;
-    const BKMD_RESULT result = read();
-    if (result == 0)
-        m_freshInfo = std::move(fresh);
-    return result;
-}
-
-BKMD_RESULT CCardAccess::AskInfo(BKMD_INFO_TYPE type)
-{
-    return AskOnce(type, [&] { return BKMD_GetInfo(*m_context, &m_context->info, type); });
-}
-
-BKMD_RESULT CCardAccess::ReadCounters()
-{
-    return AskOnce(kCacheFile, [&] { return BKMD_ReadCacheFile(*m_context, &m_countersOnCard); });
-}
-
-BKMD_RESULT CCardAccess::AskOnce(BKMD_INFO_TYPE type, const std::function<BKMD_RESULT()>& ask)
-{
-    const unsigned long epoch = m_connection->GetEpoch();
-    if (epoch == 0 || epoch != m_freshInfoEpoch)
-        m_freshInfo.clear();
-    if (std::find(m_freshInfo.begin(), m_freshInfo.end(), type) != m_freshInfo.end())
-        return 0;
-
-    if (const BKMD_RESULT result = RunReading(ask))
-        return result;
-    if (type == BK_MD_INFO_TYPE_STATIC_INFO) // it makes the PIN entries anew
-        m_freshInfo.clear();
-    m_freshInfo.push_back(type);
-    m_freshInfoEpoch = epoch;
-    return 0;
-}
-
-bool CCardAccess::HasDeviceCertificate(uint8_t& index)
-{
-    m_freshInfoEpoch = m_connection->GetEpoch();
-    m_context->info.staticValid = false;
-    const bool hasOne = BKMD_HasDeviceCertificate(*m_context, &index);
-    if (m_context->info.staticValid)
-        m_freshInfo = {BK_MD_INFO_TYPE_STATIC_INFO};
-    return hasOne;
-}
+BKMD_RESULT CCardAccess::AskInfo(BKMD_INFO_TYPE type) { return BKMD_GetInfo(*m_context, &m_context->info, type); }
 
 void CCardAccess::ReadInfo(BKMD_INFO_TYPE type)
 {
@@ -201,10 +153,11 @@ void CCardAccess::ReadPinInfo()
 
 void CCardAccess::RecallAnswers()
 {
+    card_cache_record onCard;
     uint32_t counters = 0; // also those of a damaged file: then there is nothing to go by
     if (!HasException(CKF_EX_NO_CARD_CACHE) && AskInfo(BK_MD_INFO_TYPE_VARIABLE_INFO) == 0 &&
-        GetInfo().authenticatedRoles == BK_MD_ROLE_NONE && ReadCounters() == 0)
-        counters = uint32_t{m_countersOnCard.containersFreshness} << 16 | m_countersOnCard.filesFreshness;
+        GetInfo().authenticatedRoles == BK_MD_ROLE_NONE && BKMD_ReadCacheFile(*m_context, &onCard) == 0)
+        counters = uint32_t{onCard.containersFreshness} << 16 | onCard.filesFreshness;
     m_knownAnswers.Begin(counters != 0 ? m_connection->GetEpoch() : 0, counters);
 }
 
@@ -253,8 +206,8 @@ std::optional<pending_answer> CCardAccess::FetchPendingAnswer(const answer_obser
 CK_ULONG CCardAccess::tokenCacheSynchronize(CK_ULONG mask)
 {
     const auto synchronize = [&] {
-        Require(ReadCounters() == 0, CKR_DEVICE_ERROR);
-        const card_cache_record& onCard = m_countersOnCard;
+        card_cache_record onCard;
+        Require(BKMD_ReadCacheFile(*m_context, &onCard) == 0, CKR_DEVICE_ERROR);
         return FollowCounter(m_cardcf.pinFreshness, onCard.pinFreshness, BK_MD_OPERATION_CHANGE_CACHE_PIN, mask) |
                FollowCounter(m_cardcf.containersFreshness, onCard.containersFreshness,
                              BK_MD_OPERATION_CHANGE_CACHE_CONTAINERS, mask) |

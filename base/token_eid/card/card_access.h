@@ -84,8 +84,6 @@ public:
     void ReadInfo(BKMD_INFO_TYPE type);
     /// The same for the tries of the PINs. While a PIN counts as never set, it also reads whether that still holds.
     void ReadPinInfo();
-    /// BKMD_HasDeviceCertificate, which also reads the static information.
-    [[nodiscard]] bool HasDeviceCertificate(uint8_t& index);
 
     /// Comes before the objects are read. What the card has told of public files and keys when they were last read, it
     /// is not asked again, as long as its change counters stand still.
@@ -149,20 +147,13 @@ private:
                                 uint8_t* response, size_t* responseLength);
     [[nodiscard]] BKMD_RESULT InitContext(BKMD_CARD_DATA& context);
     void RequireApplet();
-    [[nodiscard]] BKMD_RESULT ReadCounters();
-    [[nodiscard]] BKMD_RESULT AskOnce(BKMD_INFO_TYPE type, const std::function<BKMD_RESULT()>& ask);
-    /// For a call that changes nothing on the card: what AskInfo has read stays fresh.
-    [[nodiscard]] BKMD_RESULT RunReading(const std::function<BKMD_RESULT()>& read);
 
     CP11Token& m_token;
     CChannel* m_channel = nullptr;
     CCardConnection* m_connection = nullptr;
     std::optional<CCardContext> m_context;
-    card_cache_record m_cardcf;         // as the token has adopted it
-    card_cache_record m_countersOnCard; // as it was last read
+    card_cache_record m_cardcf; // as the token has adopted it
 
-    std::vector<BKMD_INFO_TYPE> m_freshInfo; // what AskInfo has read; any command empties it
-    unsigned long m_freshInfoEpoch = 0;      // of the connection at that time
     CKnownAnswers m_knownAnswers;
     answer_observer m_observer; // set for the length of FetchPendingAnswer
 };
