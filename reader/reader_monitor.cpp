@@ -300,11 +300,12 @@ long CChannelPCSC::CChannelPCSCMonitor::WaitForChange(unsigned long timeout)
         const bool mayHaveMissedReaders = std::exchange(m_mayHaveMissedReaders, false);
         for (size_t i = 0; i < m_readers.size(); ++i) {
             const std::string formerAtr = std::exchange(m_readers[i].atr, GetAtr(states[i]));
-            // For the PC/SC library it is no change when a card that was there before the service has been swapped.
-            if (states[i].dwEventState & SCARD_STATE_CHANGED || WasSwapped(m_readers[i].state, states[i].dwEventState))
-                UpdateCard(m_readers[i], states[i].dwEventState & ~DWORD{SCARD_STATE_CHANGED});
-            else if (mayHaveMissedReaders)
+            const bool wasSwapped = WasSwapped(m_readers[i].state, states[i].dwEventState);
+            if (mayHaveMissedReaders && !wasSwapped)
                 DoubtCard(m_readers[i], formerAtr);
+            // For the PC/SC library it is no change when a card that was there before the service has been swapped.
+            if (states[i].dwEventState & SCARD_STATE_CHANGED || wasSwapped)
+                UpdateCard(m_readers[i], states[i].dwEventState & ~DWORD{SCARD_STATE_CHANGED});
         }
         return SCARD_S_SUCCESS;
     }
@@ -319,8 +320,9 @@ long CChannelPCSC::CChannelPCSCMonitor::WaitForChange(unsigned long timeout)
     }
 }
 
-/// For a reader that may have been away during an event, and looks the same to the service. Cards without a connection
-/// are asked only when they can be ours: others are another maker's.
+/// For a reader that may have been away during an event. It looks the same to the service, or as if a card had come
+/// without the last one's going. Cards without a connection are asked only when they can be ours: others are another
+/// maker's.
 void CChannelPCSC::CChannelPCSCMonitor::DoubtCard(Reader& reader, const std::string& formerAtr)
 {
     const auto isOfThisKind = [&](const Reader& other) { return other.link->IsConnected() && other.atr == reader.atr; };

@@ -81,8 +81,10 @@ TEST(Dock, ShowsTheCardsThatHaveComeBackWhileTheProgramWasBusy)
         const char* module;
         SimulatedCard &laptop, &left, &right;
         std::set<std::string> before, after; // the readers with a token
+        bool isByHand = false; // The cards are put in later than the readers, and the service counts them.
     } rows[] = {
         {"libtalvokcm11.so", k, otherK, eid, {"Laptop", "Left"}, {"Laptop", "Right"}},
+        {"libtalvokcm11.so", k, otherK, eid, {"Laptop", "Left"}, {"Laptop", "Right"}, true},
         {"libtalvocm11.so", eid, otherEid, k, {"Laptop", "Left"}, {"Laptop", "Right"}},
         // Two modules, whose cards have the same ATR.
         {"libtalvoproxyp11.so", k, otherK, lx, {"Laptop", "Left", "Right"}, {"Laptop", "Left", "Right"}},
@@ -95,7 +97,13 @@ TEST(Dock, ShowsTheCardsThatHaveComeBackWhileTheProgramWasBusy)
             service.plug(reader);
         ForeignCard foreign;
         CardPlug laptop(row.laptop), left(row.left), right(row.right), desk(foreign);
-        service.sleep(0ms, {{"Laptop", &laptop}, {"Left", &left}, {"Right", &right}, {"Desk", &desk}});
+        const auto putIn = [&](const std::map<std::string, CardPlug*>& cards) {
+            if (!row.isByHand)
+                return service.sleep(0ms, cards);
+            for (const auto& [reader, card] : cards)
+                service.insert(*card, reader);
+        };
+        putIn({{"Laptop", &laptop}, {"Left", &left}, {"Right", &right}, {"Desk", &desk}});
 
         const CLoadedModule module(std::string("/usr/local/lib/") + row.module);
         ASSERT_EQ(CKR_OK, module->C_Initialize(nullptr));
@@ -111,7 +119,12 @@ TEST(Dock, ShowsTheCardsThatHaveComeBackWhileTheProgramWasBusy)
         std::this_thread::sleep_for(100ms);
         service.unplug("Left");
         std::this_thread::sleep_for(100ms); // The module wants to report that.
-        service.sleep(0ms, {{"Left", &right}, {"Right", &left}});
+        if (row.isByHand) {
+            service.unplug("Right");
+            service.plug("Left");
+            service.plug("Right");
+        }
+        putIn({{"Left", &right}, {"Right", &left}});
         other.End();
         EXPECT_EQ(CKR_OK, login.get());
         expectTokens(module, row.after);
