@@ -94,14 +94,12 @@ TEST_F(PinDialog, StaysOpenUntilThePinIsRight)
 
 TEST_F(PinDialog, TakesNothingOfWhatIsTypedOnWhileItAppears)
 {
-    // Sums for a spreadsheet, for as long as this takes.
-    auto typing = std::async(std::launch::async, [] {
-        ReadCommand("xdotool search --sync --onlyvisible --name PIN windowfocus --sync "
-                    "type --delay 140 '1250\n980\n13400\n2799\n'");
-    });
+    // Sums for a spreadsheet, from before the dialog comes to long after.
+    auto typing =
+        std::async(std::launch::async, [] { ReadCommand("xdotool type --delay 70 \"$(yes 1250 | head -15)\""); });
     EXPECT_EQ(UI_PIN_PP_RESULT_OK, Run([&](const std::string&) {
                   typing.wait();
-                  std::this_thread::sleep_for(500ms);
+                  std::this_thread::sleep_for(1s);
                   display.Type({"geheim", "Return"});
               }));
     EXPECT_EQ("user geheim;", token.TakeQuestions());
