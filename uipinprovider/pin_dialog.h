@@ -128,8 +128,8 @@ protected:
     /// Asks the card module about the entered values.
     bool confirmValues();
     void restartEntryTimer();
-    /// From now on for so long.
-    void ignoreKeys(std::chrono::milliseconds time);
+    /// The dialog shows something new: no key counts before somebody can have seen it.
+    void awaitReaction();
     /// While the card module is asked, which may take long.
     void stopEntryTimer();
     /// Ends Exec with an EUIPinResult; the first one counts.
@@ -209,8 +209,8 @@ protected:
     int m_cacheSeconds = 0;         // A cached PIN stays valid for so long.
     bool m_areDetailsShown = false;
     bool m_isRunGuardTaken = false; // Only the main thread touches it.
-    /// When Enter was handled last; long ago after any other key.
-    std::chrono::steady_clock::time_point m_lastEnter;
+    /// When Enter was pressed last, or a blank on a button; long ago after any other key.
+    std::chrono::steady_clock::time_point m_lastPress;
     /// Nobody can have meant an earlier key for what the dialog shows.
     std::chrono::steady_clock::time_point m_keysCountFrom;
 

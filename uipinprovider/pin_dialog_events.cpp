@@ -14,7 +14,6 @@
 #include <wx/checkbox.h>
 #include <wx/intl.h>
 #include <wx/textctrl.h>
-#include <wx/utils.h>
 
 namespace {
 
@@ -84,7 +83,7 @@ void CUIPinProviderWx::OnOkClick(wxCommandEvent&)
         enableOk(false, wxColour(209, 237, 235));
         focusEntry();
         restartEntryTimer();
-        ignoreKeys(kReactionTime); // What was pressed while the card took its time comes from here on.
+        awaitReaction(); // What was pressed while the card took its time comes from here on.
     }
     LogLeave("CUIPinProviderWx::OnOkClick( %s )\n", TrueFalseCapitals(accepted));
 }
@@ -158,32 +157,36 @@ void CUIPinProviderWx::OnActivate(wxActivateEvent& event)
 {
     event.Skip();
     // Only at first: whoever comes back knows the dialog, and may have a program type the PIN at once.
-    if (!event.GetActive() || m_keysCountFrom != clock::time_point())
-        return;
-    // A key that is still held from before begins to repeat later than anybody reacts, and would press OK.
-    const bool isHeld = wxGetKeyState(WXK_RETURN) || wxGetKeyState(WXK_NUMPAD_ENTER) || wxGetKeyState(WXK_SPACE);
-    ignoreKeys(isHeld ? kTypingPause : kReactionTime);
+    if (event.GetActive() && m_keysCountFrom == clock::time_point())
+        awaitReaction();
 }
 
-void CUIPinProviderWx::ignoreKeys(std::chrono::milliseconds time) { m_keysCountFrom = clock::now() + time; }
+void CUIPinProviderWx::awaitReaction()
+{
+    m_lastPress = clock::now(); // Enter may still be held from before.
+    m_keysCountFrom = m_lastPress + kReactionTime;
+}
 
 void CUIPinProviderWx::OnKeyDown(wxKeyEvent& event)
 {
     restartEntryTimer();
+    const wxWindow* focus = FindFocus();
+    const bool isOnButton = dynamic_cast<const wxButton*>(focus) != nullptr;
+    const bool isPress = IsEnter(event) || (isOnButton && event.GetKeyCode() == WXK_SPACE);
+    const clock::time_point now = clock::now();
+    const clock::duration sincePress = now - std::exchange(m_lastPress, isPress ? now : clock::time_point());
     // Whoever types when the dialog appears, or has just refused a value, can't have seen that, and means another
     // window. So does what follows without a pause: no part of it may get to the card.
-    if (clock::now() < m_keysCountFrom) {
+    if (now < m_keysCountFrom) {
         if (IsTyping(event))
-            ignoreKeys(kTypingPause);
+            m_keysCountFrom = now + kTypingPause;
         return;
     }
     // The second Enter of a double one, or a held one, comes too soon to be meant for what the first has led to: a
     // locked PIN gives Cancel the focus.
-    const clock::time_point time = IsEnter(event) ? clock::now() : clock::time_point();
-    if (time - std::exchange(m_lastEnter, time) < kDoublePress && IsEnter(event))
+    if (isPress && sincePress < kDoublePress)
         return;
-    const wxWindow* focus = FindFocus();
-    if (!IsEnter(event) || dynamic_cast<const wxButton*>(focus) != nullptr) {
+    if (!IsEnter(event) || isOnButton) {
         event.Skip();
     } else if (focus != nullptr && focus == m_controls.detailsLabel) {
         wxCommandEvent click;

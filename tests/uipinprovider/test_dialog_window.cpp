@@ -413,7 +413,7 @@ TEST_F(DialogWindow, TakesNoKeyOfSomebodyWhoHasNotSeenIt)
         Act(std::string("search --sync --onlyvisible --name PIN windowfocus --sync key ") + row.keys);
         Look(); // A button that is pressed by key takes a while.
         EXPECT_EQ("", manager.GetCurrent() + manager.decisions);
-        Look();
+        Wait(std::chrono::milliseconds(1200)); // Until then somebody may still be typing.
         Act(std::string("key --delay 0 ") + row.keys + " 5 6 7 8");
         Look();
         EXPECT_EQ(row.decision, manager.decisions);
@@ -455,6 +455,7 @@ TEST_F(DialogWindow, CancelsOnlyWhenToldTo)
     EXPECT_EQ("", manager.decisions);
     dialog.m_controls.cancel->SetFocus();
     for (const char* key : {"space", "Return", "Escape"}) {
+        Wait(std::chrono::milliseconds(700)); // Sooner it would be a double press.
         Act(std::string("key ") + key);
         EXPECT_EQ("Cancel;", std::exchange(manager.decisions, "")) << key;
     }
