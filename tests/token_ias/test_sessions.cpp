@@ -173,11 +173,20 @@ TEST(CloseSession, LeavesNoSignaturePinVerifiedWhicheverCommandFails)
     };
     const Session first = open();
     const int commands = countCommands(module.card(), [&] { first.close(); });
-    for (const CardFault fault : {CardFault::Status, CardFault::Lost})
+    const struct
+    {
+        const char* what;
+        CardFault fault;
+        int count;
+    } rows[] = {{"refused", CardFault::Status, 1},
+                {"answer lost", CardFault::Lost, 1},
+                {"two answers lost", CardFault::Lost, 2}};
+    for (const auto& row : rows)
         for (int failing = 1; failing <= commands; ++failing) {
-            SCOPED_TRACE(testing::Message() << "fault " << static_cast<int>(fault) << " at command " << failing);
+            SCOPED_TRACE(testing::Message() << row.what << " from command " << failing);
             const Session session = open();
-            module.card().fault(fault, failing, kAnyIns, 0x6F00);
+            for (int i = 0; i < row.count; ++i)
+                module.card().fault(row.fault, failing + i, kAnyIns, 0x6F00);
             session.close();
             module.card().clearFaults();
             EXPECT_FALSE(module.card().isVerified(0x83));

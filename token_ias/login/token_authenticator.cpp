@@ -153,15 +153,21 @@ void CTokenAuthenticator::DeAuthenticate(bool all)
 void CTokenAuthenticator::endAllVerifications(CMDWrapper& wrapper)
 {
     bool hasEnded = m_token->GetSessions().GetCount() == 0;
+    bool isSilent = false;
     for (unsigned long role = ROLE_USER; role <= ROLE_7; ++role) {
         if (wrapper.AuthenticatedStatus(role)) {
             EndVerification(wrapper, role);
         } else if (wrapper.GetLastError() != 0) { // The card doesn't tell, so the PIN may be verified.
             hasEnded = wrapper.DeauthenticateRolePin(role, false) && hasEnded;
-            // Of a card that has fallen silent, each further command may take seconds.
-            Require(wrapper.GetLastError() != kScardCommError, CKR_DEVICE_ERROR);
+            if (wrapper.GetLastError() != kScardCommError)
+                continue;
+            // A bad contact can cost both answers, and the next PIN may be the one that is verified. But of a card that
+            // has fallen silent, each further command may take seconds.
+            Require(!isSilent, CKR_DEVICE_ERROR);
+            isSilent = true;
         }
     }
+    Require(!isSilent, CKR_DEVICE_ERROR);
     if (hasEnded)
         m_token->NoteEndOfWork();
 }
