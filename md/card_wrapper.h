@@ -380,7 +380,8 @@ private:
     static bool NeedsFirstChange(uint8_t reference, const c_ias_applet_pin& pin);
     /// Has the user change such a PIN. Returns the new one; nothing when it was changed on the reader's PIN pad.
     /// `flags` are added to the request: MD_PIN_FLAG_PINPAD or 0.
-    CSecureBytes RunFirstChange(unsigned long role, unsigned long flags, bool secureMessaging = true);
+    CSecureBytes RunFirstChange(unsigned long role, unsigned long flags, bool secureMessaging = true,
+                                uint8_t* triesLeft = nullptr);
 
     // ---- Steps of the core and the PIN operations ----
 
@@ -400,7 +401,7 @@ private:
     bool RunOnKnownPin(const char* name, unsigned long role, const CPinSteps& steps);
 
     /// Has the PIN changed first if it never was. Empty when that was done on the PIN pad, where its value stays.
-    CSecureBytes MakeUnblockingBlock(uint8_t reference, CByteRun value);
+    CSecureBytes MakeUnblockingBlock(uint8_t reference, CByteRun value, uint8_t* triesLeft);
     void VerifyPinBlock(unsigned long role, const CSecureBytes& block, uint8_t triesBefore, uint8_t* triesLeft);
     /// For a command that gives the card a PIN. Reports the tries that the card tells, and logs why it refused a new
     /// PIN.

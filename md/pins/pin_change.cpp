@@ -64,7 +64,8 @@ bool CMDWrapper::UnblockRolePin(unsigned long role, const uint8_t* unblockingPin
         format.RequireNewLength(newLength);
 
         const CSecureBytes changed = format.MakeBlock({newPin, newLength});
-        const CSecureBytes unblocking = MakeUnblockingBlock(unblockingReference, {unblockingPin, unblockingLength});
+        const CSecureBytes unblocking =
+            MakeUnblockingBlock(unblockingReference, {unblockingPin, unblockingLength}, triesLeft);
         if (unblocking.empty())
             return;
         RequirePolicy(m_pinPolicy == nullptr || m_pinPolicy->CheckUnblockPin(unblocking.data(), unblocking.size(),
@@ -77,7 +78,7 @@ bool CMDWrapper::UnblockRolePin(unsigned long role, const uint8_t* unblockingPin
     });
 }
 
-CSecureBytes CMDWrapper::MakeUnblockingBlock(uint8_t reference, CByteRun value)
+CSecureBytes CMDWrapper::MakeUnblockingBlock(uint8_t reference, CByteRun value, uint8_t* triesLeft)
 {
     c_ias_applet_pin pin;
     ReadPinObject(reference, pin);
@@ -88,11 +89,12 @@ CSecureBytes CMDWrapper::MakeUnblockingBlock(uint8_t reference, CByteRun value)
     if (!NeedsFirstChange(reference, pin))
         return format.MakeBlock(value);
 
-    const CSecureBytes changed = RunFirstChange(GetPinRole(reference), 0, false);
+    const CSecureBytes changed = RunFirstChange(GetPinRole(reference), 0, false, triesLeft);
     return changed.empty() ? changed : format.MakeBlock({changed.data(), changed.size()});
 }
 
-CSecureBytes CMDWrapper::RunFirstChange(unsigned long role, unsigned long flags, bool secureMessaging)
+CSecureBytes CMDWrapper::RunFirstChange(unsigned long role, unsigned long flags, bool secureMessaging,
+                                        uint8_t* triesLeft)
 {
     require_ias(m_pinFactory != nullptr, kScardSecurityViolation);
     CUIPinManager manager;
@@ -109,7 +111,7 @@ CSecureBytes CMDWrapper::RunFirstChange(unsigned long role, unsigned long flags,
     }
     if (secureMessaging)
         PrepareSecureChannel(nullptr);
-    require_ias(ChangeRolePin(role, current.data(), current.size(), changed.data(), changed.size(), nullptr), *this);
+    require_ias(ChangeRolePin(role, current.data(), current.size(), changed.data(), changed.size(), triesLeft), *this);
     (void)TellOfChangedPin(); // the PIN is changed, whether others learn of it or not
     return changed;
 }

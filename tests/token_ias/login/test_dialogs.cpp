@@ -294,11 +294,17 @@ TEST_F(PinDialogs, HaveTheAdministratorsPinChangedByInitTokenAndSetPin)
 
 TEST_F(PinDialogs, HaveAnUnblockingPinChangedAfterTheDialogThatAsksForIt)
 {
-    TestModule module(holder.at(withFirstValue(kAdmin)));
+    ModuleSetup setup = withFirstValue(kAdmin);
+    setup.profile.pinPolicy = 2; // forbids the second of these values
+    TestModule module(holder.at(setup));
     const Session session = module.open();
-    holder.will("new=2468 pin=12345678");
-    holder.will("cancel");
-    EXPECT_EQ(CKR_FUNCTION_CANCELED, session.login(CKU_CUSTOM_DLG_PIN_UNBLOCK, nullptr));
+    for (const auto& [script, code] : {std::pair{"cancel", CKR_FUNCTION_CANCELED},
+                                       {"new=11111111 pin=12345678", CKR_PIN_INVALID},
+                                       {"new=86428642 pin=99999999", CKR_PIN_INCORRECT}}) {
+        holder.will("new=2468 pin=12345678");
+        holder.will(script);
+        EXPECT_EQ(code, session.login(CKU_CUSTOM_DLG_PIN_UNBLOCK, nullptr));
+    }
     holder.takeDialogs();
 
     holder.will("new=2468 pin=12345678");
