@@ -132,7 +132,8 @@ unsigned long c_ias_applet_transport::get_answer(const s_ias_command& command, C
 
 unsigned long c_ias_applet_transport::send_links(const s_ias_command& command, CBuffer& answer)
 {
-    const bool may_repeat = !is_protecting() && is_repeatable(command);
+    // A card that has left the command before unanswered, too, would only keep the caller waiting for longer.
+    const bool may_repeat = !m_is_silent && !is_protecting() && is_repeatable(command);
     const unsigned long epoch = m_connection->GetEpoch();
     unsigned long error = send_once(command, answer);
     if (may_repeat && error == kScardCommError && m_last_sw == 0 && m_channel->GetLastError() == kScardNotTransacted &&
@@ -196,6 +197,7 @@ unsigned long c_ias_applet_transport::send_link(const s_ias_command& link, CBuff
         again.le = get_status(answer) & 0xFF;
         received = exchange(make_frame(again, t1), answer);
     }
+    m_is_silent = !received;
     if (!received) {
         answer.Clear();
         if (is_protected)

@@ -97,7 +97,8 @@ private:
     c_ias_sm_provider* m_sm_provider = nullptr;
     c_ias_apdu_logger* m_apdu_logger = nullptr;
     c_ias_known_answers m_known_answers;
-    CBuffer m_selection; // what the card has last told of the applet's; empty when that is out of date
+    CBuffer m_selection;      // what the card has last told of the applet's; empty when that is out of date
+    bool m_is_silent = false; // the last command got no answer
     unsigned long m_last_error = 0;
     uint16_t m_last_sw = 0;
 };

@@ -195,6 +195,18 @@ TEST(AppletTransport, AQuestionWhoseAnswerGetsLostIsSentOnceMore)
     }
 }
 
+TEST(AppletTransport, ACardThatStaysSilentKeepsNobodyWaitingTwice)
+{
+    const auto card = std::make_shared<ScriptedCard>();
+    ConnectedApplet on(card);
+    const s_ias_command question{0, 0xB0, 0, 0, {}, 1};
+    const std::string read = "00B0000001", asked = "00CADF3800", ok = "9000";
+    card->answers = {"", "", "", ok, "", ok, ok}; // an empty one gets lost
+    for (const bool works : {false, false, true, true})
+        EXPECT_EQ(works, on.applet.send("test", question));
+    EXPECT_EQ((Texts{read, asked, read, read, read, asked, read}), card->commands);
+}
+
 TEST(AppletTransport, AnAnswerWithoutEndIsGivenUp)
 {
     const auto card = std::make_shared<ScriptedCard>();

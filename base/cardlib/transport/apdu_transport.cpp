@@ -69,9 +69,11 @@ void SetCommand(BKMD_TRANSPORT& transport, const uint8_t* command, size_t length
 
 BKMD_RESULT ExchangeOnce(BKMD_TRANSPORT& transport)
 {
-    if (BKMD_RESULT result = Transmit(transport, transport.command, transport.commandLength, 0))
-        return result;
-    return FollowStatus(transport);
+    BKMD_RESULT result = Transmit(transport, transport.command, transport.commandLength, 0);
+    if (result == 0)
+        result = FollowStatus(transport);
+    transport.isSilent = result == SCARD_E_NOT_TRANSACTED;
+    return result;
 }
 
 bool IsAppletSelection(const CBuffer& command)
@@ -101,8 +103,10 @@ bool MayRepeat(BKMD_TRANSPORT& transport, const CBuffer& command)
 BKMD_RESULT BKMD_Transport_Exchange(BKMD_TRANSPORT& transport)
 {
     const CBuffer command(transport.command, transport.commandLength, true);
+    // A card that has left the command before unanswered, too, would only keep the caller waiting for longer.
+    const bool wasSilent = transport.isSilent;
     BKMD_RESULT result = ExchangeOnce(transport);
-    if (result == SCARD_E_NOT_TRANSACTED && MayRepeat(transport, command)) {
+    if (result == SCARD_E_NOT_TRANSACTED && !wasSilent && MayRepeat(transport, command)) {
         SetCommand(transport, command.GetData(), command.GetLength());
         result = ExchangeOnce(transport);
     }

@@ -62,6 +62,8 @@ struct BKMD_TRANSPORT
     BKMD_PROTOCOL protocol;
     BKMD_TRANSMIT transmit; // null: PC/SC
 
+    bool isSilent; // the last command got no answer
+
     uint16_t GetStatusWord() const { return static_cast<uint16_t>(sw1 << 8 | sw2); }
     /// Of the answer, without its status word.
     size_t GetDataLength() const { return responseLength < kStatusWordLength ? 0 : responseLength - kStatusWordLength; }

@@ -101,6 +101,18 @@ TEST(Transport, SendsAQuestionOnceMoreWhoseAnswerGetsLost)
     }
 }
 
+TEST(Transport, AsksACardOnlyOnceThatStaysSilent)
+{
+    const std::string read = "B0A4000001AA", who = "B010060000", nobody = "00010000 9000";
+    CScriptedCard card({"", "", "", "AA 9000", "", nobody, "AA 9000"}); // an empty one gets lost
+    card.failure = SCARD_E_NOT_TRANSACTED;
+    for (const bool works : {false, false, true, true}) {
+        PutCommand(card.transport, Hex(read));
+        EXPECT_EQ(works, BKMD_Transport_Exchange(card.transport) == 0);
+    }
+    EXPECT_EQ((Lines{read, who, read, read, read, who, read}), card.TakeSent());
+}
+
 TEST(Transport, RefusesASuccessWithoutAnyByte)
 {
     CCardContext card;

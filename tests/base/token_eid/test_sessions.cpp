@@ -107,11 +107,12 @@ TEST(EidSessions, ShowEveryObjectOnceAfterAFirstSessionThatFailed)
         SCOPED_TRACE(command);
         ASSERT_EQ(CKR_OK, C_CloseAllSessions(module.kSlot));
         module.card().raiseCounters(BK_MD_OPERATION_CHANGE_CACHE_FILES); // so that it is asked everything again
-        for (int lost = command; lost < command + 3; ++lost)             // a single lost answer is asked for again
+        for (int lost = command; lost < command + 4; ++lost)             // a single lost answer is asked for again
             module.card().fault(CardFault::Lost, lost);
         if (tryOpen(kReadWrite) == CKR_OK)
             continue; // the token has selected the applet again, or could do without the answer
         ++failures;
+        module.card().clearFaults();
         EXPECT_EQ(0u, module.tokenInfo().ulRwSessionCount);
         const Session session = module.open();
         EXPECT_EQ(1u, session);
