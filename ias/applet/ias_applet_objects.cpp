@@ -128,7 +128,7 @@ bool c_ias_applet::get_reset_select_info(uint16_t* resets, uint16_t* selects, vo
     constexpr uint64_t kCounters = 4;
     CBuffer answer;
     CBerElement element;
-    if (!send(__func__, {0x00, 0xCA, 0xDF, 0x38, {}, kLeAll}, &answer))
+    if (!send(__func__, kGetSelection, &answer))
         return false;
     if (!ReadBerElement(answer.GetData(), answer.GetLength(), &element) || element.length < kCounters)
         return finish(kScardUnexpected);

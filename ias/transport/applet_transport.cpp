@@ -16,9 +16,6 @@ uint16_t get_status(const CBuffer& answer)
     return static_cast<uint16_t>(end[-2] << 8 | end[-1]);
 }
 
-/// How often the card was reset and the applet selected, and which applet it is.
-constexpr s_ias_command kGetSelection{0x00, 0xCA, 0xDF, 0x38, {}, kLeAll};
-
 bool is_get_selection(const s_ias_command& command)
 {
     return command.ins == kGetSelection.ins && command.p1 == kGetSelection.p1 && command.p2 == kGetSelection.p2;

@@ -22,3 +22,6 @@ struct s_ias_command
     /// The data is a PIN or a key: it is recorded nowhere, and goes out in no other way than it was meant to.
     bool secret = false;
 };
+
+/// Asks how often the card was reset and the applet selected, and which applet it is.
+inline constexpr s_ias_command kGetSelection{0x00, 0xCA, 0xDF, 0x38, {}, kLeAll};

@@ -1,5 +1,6 @@
 /// What the card has told. A command takes tens of milliseconds, so a token asks for public files and keys anew only
-/// when the change counters in "cardcf" have moved, and for information only after another command.
+/// when the change counters in "cardcf" have moved. Its PINs and counters it may ask for several times in a row, and
+/// only the first question is sent.
 #pragma once
 
 #include "common/bytes/byte_buffer.h"
