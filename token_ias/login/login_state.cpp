@@ -52,8 +52,7 @@ void CLoginState::EndLogin(bool allRoles)
     const CK_RV failure = GetFailureOf([&] { m_authenticator.DeAuthenticate(allRoles); });
     ForgetLogin();
     m_knownPinChanges = m_card.GetForeignPinChanges();
-    if (std::exchange(m_selectionEndsWithLogin, false)) // else the next officer would set the wrong PIN
-        m_token.SetBool(CKA_IAS_PIN_ROLE_3, CK_FALSE);
+    EndSelection();
     Require(failure == CKR_OK, failure);
 }
 
@@ -79,6 +78,12 @@ void CLoginState::SelectSignaturePin(bool endsWithLogin)
     const bool isSelectedForGood = m_token.GetBool(CKA_IAS_PIN_ROLE_3) && !m_selectionEndsWithLogin;
     m_selectionEndsWithLogin = endsWithLogin && !isSelectedForGood;
     m_token.SetBool(CKA_IAS_PIN_ROLE_3, CK_TRUE);
+}
+
+void CLoginState::EndSelection()
+{
+    if (std::exchange(m_selectionEndsWithLogin, false)) // else the next officer would set the wrong PIN
+        m_token.SetBool(CKA_IAS_PIN_ROLE_3, CK_FALSE);
 }
 
 void CLoginState::deauthenticateSigPin()

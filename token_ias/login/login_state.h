@@ -50,6 +50,8 @@ public:
 
     /// Has C_InitPIN and C_SetPIN address the signature PIN, until a C_SetPIN has run, or already until EndLogin.
     void SelectSignaturePin(bool endsWithLogin);
+    /// For a selection that ends with the login.
+    void EndSelection();
 
     /// Undoes a verification of the signature PIN that a signature or a login has left on the card. Never throws.
     void deauthenticateSigPin();

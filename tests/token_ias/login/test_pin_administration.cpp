@@ -201,6 +201,15 @@ TEST(InitPin, SpendsNoTryOfAnotherUnblockingPinOnTheAdministratorsPin)
     EXPECT_EQ(3, triesOf(module.card(), kPuk));
 }
 
+TEST(InitPin, LeavesTheUsersPinToBeChangedWhenNobodyMayUnblockTheSignaturePin)
+{
+    TestModule module;
+    const Session session = module.open();
+    EXPECT_EQ(CKR_USER_NOT_LOGGED_IN, session.login(CKU_CUSTOM_QPIN_UNBLOCK, "135790"));
+    EXPECT_EQ(CKR_OK, session.setPin(kUserPin, "2468"));
+    EXPECT_EQ(3, triesOf(module.card(), kSignature));
+}
+
 TEST(InitPin, AddressesTheSignaturePinOnlyAsLongAsItsLoginLasts)
 {
     const std::pair<const char*, std::function<void(TestModule&, Session&)>> rows[] = {
