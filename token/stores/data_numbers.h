@@ -24,13 +24,12 @@ public:
     /// The lowest free number from `first` on; logs and throws CKR_DEVICE_MEMORY when all are in use.
     [[nodiscard]] unsigned FindFree(unsigned first = 0) const;
 
+    void Mark(unsigned number, bool used);
     void MarkUsed(unsigned number) { Mark(number, true); }
     void MarkFree(unsigned number) { Mark(number, false); }
     void FreeAll() { m_used.reset(); }
 
 private:
-    void Mark(unsigned number, bool used);
-
     const unsigned m_count;
     std::bitset<100> m_used;
 };

@@ -56,8 +56,12 @@ CK_OBJECT_HANDLE CDataShelf::addNew(const std::function<std::unique_ptr<CP11Obje
     while ((object = create(number)) == nullptr)
         number = m_numbers.FindFree(number + 1);
     m_numbers.MarkUsed(number);
+    const std::string name = GetDataFileName(*object);
+    for (CP11Object* former : m_objects.GetObjects())
+        if (GetDataFileName(*former) == name) // another program has deleted its file
+            removeDataObject(*former);
     const CSecureBytes content = EncodeFileContent(object->Encode().get());
-    m_knownFiles[GetDataFileName(*object)].Learn({content.data(), content.size()});
+    m_knownFiles[name].Learn({content.data(), content.size()});
     return GiveNextHandle(m_token, m_objects.Add(std::move(object))).GetHandle();
 }
 

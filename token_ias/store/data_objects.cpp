@@ -26,22 +26,6 @@ bool Decode(CMDWrapper& wrapper, const CBuffer& content, const std::string& name
     return isDecoded;
 }
 
-/// When that fails the object stays without content, and is read again at the next login. False when another program
-/// has deleted it.
-[[nodiscard]] bool ReadContent(const CCardAccess& card, CP11Object& object, CKnownContent& known)
-{
-    const std::string name = GetDataFileName(object);
-    CMDWrapper wrapper = card.MakeWrapper();
-    CBuffer content;
-    if (wrapper.ReadFile(kP11Directory, name.c_str(), &content)) {
-        Decode(wrapper, content, name, object, known);
-        return true;
-    }
-    const bool isDeleted = wrapper.GetLastError() == kScardFileNotFound;
-    LogPrint(LOG_ERROR, kReadFailed, name.c_str());
-    return !isDeleted;
-}
-
 /// An interruption can leave an entry without its file, and a file that was never filled.
 bool IsAbandoned(CMDWrapper& wrapper, const std::string& name)
 {
@@ -82,6 +66,21 @@ bool CDataObjects::loadDataObject(const std::string& name, CP11Object& object)
     return true;
 }
 
+bool CDataObjects::readContent(CP11Object& object)
+{
+    const std::string name = GetDataFileName(object);
+    CMDWrapper wrapper = m_card.MakeWrapper();
+    CBuffer content;
+    const bool isRead = wrapper.ReadFile(kP11Directory, name.c_str(), &content);
+    const bool isThere = isRead || wrapper.GetLastError() != kScardFileNotFound;
+    m_numbers.Mark(*ParseDataFileName(name), isThere);
+    if (isRead)
+        Decode(wrapper, content, name, object, m_knownFiles[name]);
+    else
+        LogPrint(LOG_ERROR, kReadFailed, name.c_str());
+    return isThere;
+}
+
 CSecureBytes CDataObjects::readFile(const std::string& name) const
 {
     CMDWrapper wrapper = m_card.MakeWrapper();
@@ -94,11 +93,9 @@ void CDataObjects::updateDataObjects(bool all)
         for (CP11Object* object : m_objects.GetObjects()) {
             if (!all && object->GetBool(CKA_PRIVATE))
                 forgetContent(*object);
-            else if (!HasContent(*object) && IsVisible(*object, all) &&
-                     !ReadContent(m_card, *object, m_knownFiles[GetDataFileName(*object)]))
-                removeDataObject(*object);
+            else if (IsVisible(*object, all) && (HasContent(*object) || readContent(*object)))
+                ShowObject(m_token, *object);
         }
-        m_objects.Show(all);
     });
 }
 

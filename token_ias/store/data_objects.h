@@ -29,6 +29,9 @@ public:
 
 private:
     bool loadDataObject(const std::string& name, CP11Object& object) override;
+    /// When that fails the object stays without content, and is read again at the next login. False when the card
+    /// denies that it has the file: another program has deleted it, or a reset has selected another applet.
+    [[nodiscard]] bool readContent(CP11Object& object);
     CSecureBytes readFile(const std::string& name) const override;
     void deleteDataFile(const std::string& name);
 

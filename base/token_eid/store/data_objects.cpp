@@ -70,8 +70,7 @@ EFileState CDataObjects::readContent(CP11Object& object)
     CCardBuffer content;
     EFileState state = ReadCardFile(m_card, BK_MD_DIR_VENDOR, name.c_str(), content);
     m_knownFiles[name].Learn(ToRun(content));
-    if (IsUnfinished(state, content))
-        m_numbers.MarkFree(*ParseDataFileName(name));
+    m_numbers.Mark(*ParseDataFileName(name), state != EFileState::Missing && !IsUnfinished(state, content));
     const auto needsLogin = [&] {
         BKMD_FILE_INFO info;
         return BKMD_ReadFileInfo(m_card.GetContext(), BK_MD_DIR_VENDOR, name.c_str(), info) != 0 ||

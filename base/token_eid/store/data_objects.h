@@ -28,8 +28,8 @@ public:
 
 private:
     bool loadDataObject(const std::string& name, CP11Object& object) override;
-    /// Read: the object has its content. Forbidden: it is marked as private. Else it is as it was; the number of an
-    /// unfinished file is free.
+    /// Read: the object has its content. Forbidden: it is marked as private. Else it is as it was; the number of a
+    /// missing or unfinished file is free.
     EFileState readContent(CP11Object& object);
     CSecureBytes readFile(const std::string& name) const override;
 

@@ -1,6 +1,17 @@
 #include "tests/token/fixture/two_programs.h"
 #include "tests/token_ias/fixture/test_module.h"
 
+namespace {
+
+/// For a reset by another program that dies: the applet that is selected then denies that the card has the file.
+void denyFilesOfUnselectedApplet(const Bytes& command, Bytes& answer)
+{
+    if (command[1] == 0xA4 && answer == Bytes{0x6D, 0x00})
+        answer = {0x6A, 0x82};
+}
+
+} // namespace
+
 TEST(TwoPrograms, UndoNothingOfEachOther) { expectNoChangeIsUndone<TestModule>(ModuleSetup()); }
 
 TEST(TwoPrograms, CanBothStoreData)
@@ -51,14 +62,10 @@ TEST(TwoPrograms, SeeInNewSessionsWhatAFailedChangeHasLeft)
     }
 }
 
-/// Another one dies, and the applet that is selected after the reset denies that the card has the file.
 TEST(OneProgram, CanStoreDataAfterAResetDuringItsFirstSessionsStart)
 {
     TestModule module;
-    module.card().forge = [](const Bytes& command, Bytes& answer) {
-        if (command[1] == 0xA4 && answer == Bytes{0x6D, 0x00})
-            answer = {0x6A, 0x82};
-    };
+    module.card().forge = denyFilesOfUnselectedApplet;
     const Session other = module.openAsUser(module.plugOtherProgram());
     size_t count = 1;
     for (size_t command = 1; command <= count && !HasFailure(); ++command) {
@@ -74,6 +81,30 @@ TEST(OneProgram, CanStoreDataAfterAResetDuringItsFirstSessionsStart)
         EXPECT_EQ(CKR_OK, session.destroy(session.findOne(CKO_DATA, "new")));
         EXPECT_EQ(CKR_OK, session.close());
         EXPECT_EQ(CKR_OK, other.destroy(note));
+    }
+}
+
+TEST(OneProgram, SeesItsPrivateDataAgainAtTheLoginAfterOneWithAReset)
+{
+    TestModule module;
+    module.card().forge = denyFilesOfUnselectedApplet;
+    const Session session = module.openAsUser();
+    const CK_OBJECT_HANDLE secret = session.add(dataObject("secret", {1}, true));
+    size_t count = 1;
+    for (size_t command = 1; command <= count && !HasFailure(); ++command) {
+        SCOPED_TRACE(command);
+        EXPECT_EQ(CKR_OK, session.logout());
+        module.card().takeCommands();
+        module.card().fault(CardFault::Reset, static_cast<int>(command), kAnyIns, true);
+        const CK_RV code = session.login();
+        module.card().clearFaults();
+        count = std::max(count, module.card().takeCommands().size());
+        if (code == CKR_OK) {
+            EXPECT_EQ(CKR_OK, session.destroy(session.add(dataObject("new", {2}, true))));
+            EXPECT_EQ(CKR_OK, session.logout());
+        }
+        ASSERT_EQ(CKR_OK, session.login());
+        EXPECT_EQ(secret, session.findOne(CKO_DATA, "secret"));
     }
 }
 
