@@ -86,6 +86,7 @@ void CompleteGeneratedPair(const CKeyContainer& container, CK_MECHANISM_TYPE mec
         SetInternally(*key, CKA_KEY_GEN_MECHANISM, &mechanism, sizeof mechanism);
         key->SetBool(CKA_LOCAL, CK_TRUE);
     }
-    filler.fillPrivateKey(privateKey);
-    filler.fillPublicKey(publicKey);
+    filler.fillPublicKey(publicKey, &privateKey);
+    if (IsEmpty(privateKey, CKA_ID))
+        CopyValue(publicKey, privateKey, CKA_ID);
 }

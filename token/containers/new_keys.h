@@ -30,5 +30,6 @@ constexpr uint64_t kUsualExponent = 65537;
 void SettleExponent(CP11Object& publicKey, CP11Object& privateKey, std::initializer_list<uint64_t> offered,
                     uint64_t logLevel);
 
-/// Marks the container's two keys as made on the card, and fills in what follows from their values.
+/// Marks the container's two keys as made on the card, and fills in what follows from their values. A key that was
+/// given no identifier takes the other one's.
 void CompleteGeneratedPair(const CKeyContainer& container, CK_MECHANISM_TYPE mechanism, const CObjectFiller& filler);

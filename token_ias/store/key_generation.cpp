@@ -79,8 +79,6 @@ void CKeyWriter::completeGeneratedKeys(const CKeyContainer& container) const
     CP11Object& privateKey = *container.GetPrivateKey();
     const bool isRsa = privateKey.GetULong(CKA_KEY_TYPE) == CKK_RSA;
     CompleteGeneratedPair(container, isRsa ? CKM_RSA_PKCS_KEY_PAIR_GEN : CKM_EC_KEY_PAIR_GEN, m_filler);
-    if (!isRsa)
-        CopyValue(publicKey, privateKey, CKA_ID);
 
     if (LabelIfUnlabelled(privateKey, GetText(container, CKA_CONTAINER_LABEL)))
         LogPrint(LOG_INFO, "Private key label set to '%s'\n", GetText(privateKey, CKA_LABEL));

@@ -207,6 +207,16 @@ TEST(StoredKeys, GeneratedPairsAreCompleteAndLast)
     EXPECT_EQ(CKR_OK, signWith(session, "ec"));
 }
 
+TEST(StoredKeys, GeneratedHalvesKeepOrShareTheirIdentifiers)
+{
+    TestModule module;
+    const Session session = module.openAsUser();
+    expectGeneratedKeysKeepOrShareIdentifiers(session, CKM_RSA_PKCS_KEY_PAIR_GEN, {{CKA_MODULUS_BITS, 2048}});
+    expectGeneratedKeysKeepOrShareIdentifiers(session, CKM_EC_KEY_PAIR_GEN,
+                                              {{CKA_EC_PARAMS, ecParamsOf("prime256v1")}});
+    expectSameAfterRestart(module, session);
+}
+
 TEST(StoredKeys, RefusedImportsLeaveNothingBehind)
 {
     const TestKey rsa = TestKey::rsa(1);

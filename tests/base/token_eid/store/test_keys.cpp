@@ -144,6 +144,14 @@ TEST(EidGeneration, MakesAPairThatSignsAndOutlivesARestart)
     }
 }
 
+TEST(EidGeneration, LetsEachHalfKeepItsIdentifierOrTakeTheOthers)
+{
+    EidModule module;
+    const Session session = module.openAsUser();
+    expectGeneratedKeysKeepOrShareIdentifiers(session, CKM_RSA_PKCS_KEY_PAIR_GEN, {{CKA_MODULUS_BITS, 1024}});
+    expectSameAfterRestart(module, session);
+}
+
 TEST(EidGeneration, RefusesWhatTheCardCannotMake)
 {
     const std::pair<Attributes, CK_RV> rows[] = {
