@@ -69,6 +69,23 @@ CSecureBytes ReadComponent(CKeyContext& context, uint64_t id, const char* name)
     }
 }
 
+/// A key that was given no identifier takes the other one's, or else the usual one, if there is any.
+void FillIdentifiers(CP11Object& publicKey, CP11Object& privateKey, const CSecureBytes& usual)
+{
+    const auto getId = [](const CP11Object& key) {
+        CK_ULONG length = 0;
+        const uint8_t* id = key.GetBytes(CKA_ID, &length);
+        return CSecureBytes(id, id + length);
+    };
+    const CSecureBytes publicId = getId(publicKey);
+    const CSecureBytes privateId = getId(privateKey);
+    const CSecureBytes& shared = !publicId.empty() ? publicId : !privateId.empty() ? privateId : usual;
+    if (publicId.empty() && !shared.empty())
+        Store(publicKey, CKA_ID, shared, kCanNotSet);
+    if (privateId.empty() && !shared.empty())
+        Store(privateKey, CKA_ID, shared, kCanNotSet);
+}
+
 void GenerateRsa(CP11Object& publicKey, CP11Object& privateKey)
 {
     CRSA context;
@@ -104,6 +121,7 @@ void GenerateRsa(CP11Object& publicKey, CP11Object& privateKey)
             Store(publicKey, component.attribute, value, kBadValue);
         Store(privateKey, component.attribute, value, kBadValue);
     }
+    FillIdentifiers(publicKey, privateKey, {});
 }
 
 /// The point as CKA_EC_POINT holds it: an OCTET STRING.
@@ -137,8 +155,7 @@ void GenerateEcc(CP11Object& publicKey, CP11Object& privateKey)
     digest.GetResult(id.data(), DIGEST_FORMAT_RAW);
 
     Store(publicKey, CKA_EC_POINT, WrapPoint(point), kCanNotSet);
-    Store(publicKey, CKA_ID, id, kCanNotSet);
-    Store(privateKey, CKA_ID, id, kCanNotSet);
+    FillIdentifiers(publicKey, privateKey, id);
     Store(privateKey, CKA_EC_PARAMS, CSecureBytes(params, params + length), kCanNotSet, CKR_HOST_MEMORY);
     Store(privateKey, CKA_VALUE, ReadComponent(context, ECC_A_PRIVATE_VALUE, "ECC_A_PRIVATE_VALUE"), kBadValue);
 }

@@ -29,10 +29,13 @@ protected:
     }
 
     template <typename PublicKey, typename PrivateKey>
-    void GeneratePair(CK_ATTRIBUTE_TYPE parameter, const char* hex)
+    void GeneratePair(CK_ATTRIBUTE_TYPE parameter, const char* hex, const char* publicId = "",
+                      const char* privateId = "")
     {
         publicKey = std::make_unique<PublicKey>();
         privateKey = std::make_unique<PrivateKey>();
+        EXPECT_EQ(CKR_OK, Write(*publicKey, CKA_ID, publicId, P11_SET_GENERATE));
+        EXPECT_EQ(CKR_OK, Write(*privateKey, CKA_ID, privateId, P11_SET_GENERATE));
         EXPECT_EQ(CKR_OK, Write(*publicKey, parameter, hex, P11_SET_GENERATE));
         session->GenerateKeyPair(publicKey, privateKey, 1, 2);
     }
@@ -130,6 +133,23 @@ TEST_F(SessionKeys, GenerateEccPairsThatSign)
     EXPECT_EQ(Read(*token.GetObject(1), CKA_ID), Read(*token.GetObject(2), CKA_ID));
     EXPECT_EQ(kP256, Read(*token.GetObject(2), CKA_EC_PARAMS));
     SignAndVerify<CECC>(KEY_MECH_ECDSA);
+}
+
+TEST_F(SessionKeys, KeepTheIdentifiersThatTheyWereGivenOrShareTheOnlyOne)
+{
+    for (const auto& [publicId, privateId] : {std::pair("01", ""), {"", "02"}, {"01", "02"}})
+        for (const bool isRsa : {false, true}) {
+            SCOPED_TRACE(testing::Message() << publicId << ", " << privateId << (isRsa ? ", RSA" : ", EC"));
+            if (isRsa)
+                GeneratePair<CP11RSAPublicKey, CP11RSAPrivateKey>(CKA_MODULUS_BITS, Number(1024).c_str(), publicId,
+                                                                  privateId);
+            else
+                GeneratePair<CP11ECCPublicKey, CP11ECCPrivateKey>(CKA_EC_PARAMS, kP256, publicId, privateId);
+            EXPECT_EQ(*publicId ? publicId : privateId, Read(*token.GetObject(1), CKA_ID));
+            EXPECT_EQ(*privateId ? privateId : publicId, Read(*token.GetObject(2), CKA_ID));
+            session->DestroyObject(token.GetObject(1));
+            session->DestroyObject(token.GetObject(2));
+        }
 }
 
 TEST_F(SessionKeys, ComeInPairsOrNotAtAll)
