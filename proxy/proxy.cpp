@@ -186,18 +186,18 @@ CK_SLOT_ID CProxy::WaitForSlotEvent(CK_FLAGS flags)
     return slot;
 }
 
-/// Clears the events of all modules and returns the slot of the first one.
+/// Clears the events of all modules and returns the slot by which programs know the first one's reader. All modules
+/// tell of a reader that comes or goes, also those whose slot for it is hidden.
 CK_SLOT_ID CProxy::TakeEvents()
 {
-    CK_SLOT_ID first = kNoSlot;
+    const CP11ProxySlot* first = nullptr;
     for (CP11Module* module : m_modules) {
         if (module->GetEventSlot() == kNoSlot)
             continue;
         m_manager.RefreshSlots(m_modules, module);
-        const CP11ProxySlot* slot = m_manager.FindSlot(module, module->GetEventSlot());
-        if (slot != nullptr && first == kNoSlot)
-            first = slot->GetId();
+        if (first == nullptr)
+            first = m_manager.FindSlot(module, module->GetEventSlot());
         module->SetEventSlot(kNoSlot);
     }
-    return first;
+    return first != nullptr ? first->GetEventId() : kNoSlot;
 }

@@ -30,6 +30,19 @@ public:
     bool IsActive() const { return m_active; }
     void SetActive(bool active) { m_active = active; }
 
+    /// From now on programs see this slot for its reader.
+    void Show() { m_eventId = m_id; }
+    /// An empty slot doesn't take the events over: programs still look for a card that has just gone where it was.
+    void HideBehind(const CP11ProxySlot& shown)
+    {
+        m_active = false;
+        if (!shown.GetLabel().empty())
+            m_eventId = shown.GetId();
+    }
+    /// The slot that programs are told of when this one has an event: the one that they see for the reader, or saw
+    /// until it went.
+    CK_SLOT_ID GetEventId() const { return m_eventId; }
+
 private:
     CP11Module* m_module;
     CK_SLOT_ID m_id;
@@ -37,6 +50,7 @@ private:
     std::string m_description;
     std::string m_label;
     bool m_active = true;
+    CK_SLOT_ID m_eventId = m_id;
 };
 
 class CP11ProxySession

@@ -35,9 +35,12 @@ void CP11ProxyManager::RefreshSlots(const CP11ModuleManager& modules, CP11Module
 
 void CP11ProxyManager::HideDuplicates()
 {
-    for (const CP11ProxySlot& shown : m_slots)
-        for (CP11ProxySlot& other : m_slots)
-            if (&other != &shown && shown.IsActive() && other.IsActive() && other.GetLabel().empty() &&
-                other.GetDescription() == shown.GetDescription())
-                other.SetActive(false);
+    for (CP11ProxySlot& shown : m_slots) {
+        if (!shown.IsActive())
+            continue;
+        shown.Show();
+        for (CP11ProxySlot& other : m_slots) // also those that an empty one has hidden before the one with the token
+            if (&other != &shown && other.GetLabel().empty() && other.GetDescription() == shown.GetDescription())
+                other.HideBehind(shown);
+    }
 }

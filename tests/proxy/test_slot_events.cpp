@@ -7,6 +7,7 @@
 namespace {
 
 using std::chrono::milliseconds;
+using Slots = std::vector<CK_SLOT_ID>;
 
 class SlotEvents : public testing::Test
 {
@@ -25,6 +26,17 @@ protected:
     static bool IsWaiting(const std::future<CK_RV>& call, milliseconds time = milliseconds(200))
     {
         return call.wait_for(time) == std::future_status::timeout;
+    }
+
+    /// What the proxy names when these modules tell of their slots with this number.
+    CK_SLOT_ID RaiseAndTake(CK_SLOT_ID slot, const std::vector<const CPlayedModule*>& modules)
+    {
+        for (const CPlayedModule* module : modules)
+            (*module)->RaiseEvent(slot);
+        while (proxy.first->HasEvent() || proxy.second->HasEvent())
+            std::this_thread::sleep_for(milliseconds(10));
+        EXPECT_EQ(CKR_OK, proxy->C_WaitForSlotEvent(0, m_slots, nullptr));
+        return m_slots[0];
     }
 
     CProxyHost proxy;
@@ -49,13 +61,40 @@ TEST_F(SlotEvents, OfAllModulesWakeAWaitingThread)
 
 TEST_F(SlotEvents, AreTakenTogether)
 {
-    proxy.second->RaiseEvent(4);
-    proxy.first->RaiseEvent(4);
-    while (proxy.first->HasEvent() || proxy.second->HasEvent())
-        std::this_thread::sleep_for(milliseconds(10));
-    EXPECT_EQ(CKR_OK, proxy->C_WaitForSlotEvent(0, m_slots, nullptr));
-    EXPECT_EQ(1u, m_slots[0]);
+    EXPECT_EQ(1u, RaiseAndTake(4, {&proxy.second, &proxy.first}));
     EXPECT_EQ(CKR_NO_EVENT, proxy->C_WaitForSlotEvent(CKF_DONT_BLOCK, m_slots, nullptr));
+}
+
+TEST_F(SlotEvents, NameTheSlotThatProgramsSeeForAReader)
+{
+    const auto change = [&](std::vector<fake_slot> first, std::vector<fake_slot> second) {
+        proxy.first->SetSlots(std::move(first));
+        proxy.second->SetSlots(std::move(second));
+    };
+    // The first has two slots for the reader, as if there were a third module.
+    const std::vector<fake_slot> empty = {{6, "Token", ""}, {7, "Token", ""}}, full = {{7, "Token", "Card"}};
+    change(empty, full);
+    const CK_SLOT_ID slot = RaiseAndTake(7, {&proxy.first, &proxy.second});
+    EXPECT_EQ(Slots{slot}, proxy.GetSlots(CK_TRUE));
+    change({}, full);
+    EXPECT_EQ(slot, RaiseAndTake(7, {&proxy.first})) << "the first module has noticed that the reader is gone";
+    change(empty, full);
+    EXPECT_EQ(Slots{slot}, proxy.GetSlots(CK_TRUE));
+    change(empty, {});
+    EXPECT_EQ(Slots(), proxy.GetSlots(CK_TRUE)) << "the second module has noticed it";
+    EXPECT_EQ(slot, RaiseAndTake(7, {&proxy.first}));
+    change({}, {});
+    EXPECT_EQ(Slots(), proxy.GetSlots(CK_TRUE)) << "another thread may ask before the event is taken";
+    EXPECT_EQ(slot, RaiseAndTake(7, {&proxy.first, &proxy.second}));
+
+    change(empty, full);
+    EXPECT_EQ(slot, RaiseAndTake(7, {&proxy.first, &proxy.second})) << "it is back";
+    change(empty, {{7, "Token", ""}});
+    EXPECT_EQ(Slots(), proxy.GetSlots(CK_TRUE));
+    EXPECT_EQ(slot, RaiseAndTake(7, {&proxy.second})) << "only the card is gone";
+    const Slots shown = proxy.GetSlots(CK_FALSE);
+    change({}, {});
+    EXPECT_EQ(shown, Slots{RaiseAndTake(6, {&proxy.first})}) << "the empty reader is gone";
 }
 
 TEST_F(SlotEvents, EndForAllWaitingThreadsWithFinalize)
