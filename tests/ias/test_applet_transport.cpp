@@ -195,6 +195,18 @@ TEST(AppletTransport, AQuestionWhoseAnswerGetsLostIsSentOnceMore)
     }
 }
 
+/// Nobody has asked before which applet is selected, so the card's answer to that doesn't show the reset.
+TEST(AppletTransport, NoQuestionIsSentOnceMoreWhenTheServiceTellsOfAReset)
+{
+    const auto card = std::make_shared<ScriptedCard>();
+    card->answers = {"", "DF3802019000"}; // an empty one gets lost
+    card->fault(CardFault::Reset, 2, kAnyIns, true);
+    ConnectedApplet on(card);
+    const CChannelLocker transaction(&on.channel, on.connection.get());
+    EXPECT_FALSE(on.applet.send("test", {0, 0xB0, 0, 0, {}, 1}));
+    EXPECT_EQ((Texts{"00B0000001", "00CADF3800"}), card->commands);
+}
+
 TEST(AppletTransport, ACardThatStaysSilentKeepsNobodyWaitingTwice)
 {
     const auto card = std::make_shared<ScriptedCard>();

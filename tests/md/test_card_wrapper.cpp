@@ -125,8 +125,13 @@ TEST(CardWrapper, ForgetsWhatAnotherAppletHasSaidOfPins)
         if (command[1] == 0x20 && answer == FromHexText("6D00"))
             answer = FromHexText("6A88"); // from an applet that has PINs, but not this one
     };
+    const CChannelLocker transaction = on.lock();
     on.watched->fault(CardFault::Reset, 2); // after the check of the applet
     EXPECT_FALSE(on.wrapper().AuthenticatedStatus(ROLE_USER));
+    EXPECT_TRUE(CMDWrapper::EnsureAppletSelected(on.card.get())); // as the token does when a reset has disturbed it
+    on.takeCommands();
+    EXPECT_FALSE(on.wrapper().AuthenticatedStatus(ROLE_USER));
+    EXPECT_EQ("20", on.takeCommands());
     ASSERT_EQ(0u, on.verify());
     EXPECT_TRUE(on.wrapper().AuthenticatedStatus(ROLE_USER));
 }

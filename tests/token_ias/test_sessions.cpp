@@ -180,7 +180,8 @@ TEST(CloseSession, LeavesNoSignaturePinVerifiedWhicheverCommandFails)
         int count;
     } rows[] = {{"refused", CardFault::Status, 1},
                 {"answer lost", CardFault::Lost, 1},
-                {"two answers lost", CardFault::Lost, 2}};
+                // to the question about a PIN, to the one whether the applet is still selected, and to the PIN's end
+                {"three answers lost", CardFault::Lost, 3}};
     for (const auto& row : rows)
         for (int failing = 1; failing <= commands; ++failing) {
             SCOPED_TRACE(testing::Message() << row.what << " from command " << failing);

@@ -72,9 +72,10 @@ bool takeEvents(const CLoadedModule& module, CK_SLOT_ID wanted)
 TEST(Dock, ShowsTheCardsThatHaveComeBackWhileTheProgramWasBusy)
 {
     const CInstallation installation;
-    IasProfile lxProfile;
+    IasProfile lxProfile, t0Profile;
     lxProfile.edition = IasEdition::LX;
-    IasCard k{IasProfile()}, otherK{IasProfile()}, lx(lxProfile);
+    t0Profile.t0 = true; // with another ATR than the card that stays in the laptop
+    IasCard k{IasProfile()}, otherK{IasProfile()}, t0K(t0Profile), lx(lxProfile);
     EidCard eid{EidProfile()}, otherEid{EidProfile()};
     const struct
     {
@@ -84,6 +85,7 @@ TEST(Dock, ShowsTheCardsThatHaveComeBackWhileTheProgramWasBusy)
         bool isByHand = false; // The cards are put in later than the readers, and the service counts them.
     } rows[] = {
         {"libtalvokcm11.so", k, otherK, eid, {"Laptop", "Left"}, {"Laptop", "Right"}},
+        {"libtalvokcm11.so", k, t0K, eid, {"Laptop", "Left"}, {"Laptop", "Right"}},
         {"libtalvokcm11.so", k, otherK, eid, {"Laptop", "Left"}, {"Laptop", "Right"}, true},
         {"libtalvocm11.so", eid, otherEid, k, {"Laptop", "Left"}, {"Laptop", "Right"}},
         // Two modules, whose cards have the same ATR.
