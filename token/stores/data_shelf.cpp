@@ -44,7 +44,11 @@ void CDataShelf::changeFile(const CP11Object& object, CByteRun next, const std::
 {
     const std::string name = RequireDataFileName(object);
     CKnownContent& known = m_knownFiles[name];
-    Require(!HasContent(object) || known.IsSame(readFile(name)), CKR_OBJECT_HANDLE_INVALID,
+    CSecureBytes content;
+    const CK_RV failure = GetFailureOf([&] { content = readFile(name); });
+    // An object that still can't be read can only be destroyed. One that can is maybe another program's by now.
+    Require(failure == CKR_OK || !HasContent(object), failure);
+    Require(failure != CKR_OK || known.IsSame(content), CKR_OBJECT_HANDLE_INVALID,
             "File (%s) was changed by another application.\n", name.c_str());
     known.Replace(next, write);
 }

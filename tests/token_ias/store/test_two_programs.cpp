@@ -38,6 +38,12 @@ TEST(TwoPrograms, ShowNoDataThatTheOtherHasDestroyed)
     expectDestroyedDataIsGone(module);
 }
 
+TEST(TwoPrograms, DestroyNoDataThatTheyHaveNotRead)
+{
+    TestModule module;
+    expectUnreadDataIsNotDestroyed(module);
+}
+
 TEST(TwoPrograms, SeeEachOthersChangesInNewSessions) { expectNewSessionsSeeTheCardAsItIs<TestModule>(ModuleSetup()); }
 
 TEST(TwoPrograms, SeeInNewSessionsWhatAFailedChangeHasLeft)

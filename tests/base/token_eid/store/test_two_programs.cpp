@@ -27,6 +27,12 @@ TEST(EidTwoPrograms, ShowNoDataThatTheOtherHasDestroyed)
     expectDestroyedDataIsGone(module);
 }
 
+TEST(EidTwoPrograms, DestroyNoDataThatTheyHaveNotRead)
+{
+    EidModule module(withoutSessionPins());
+    expectUnreadDataIsNotDestroyed(module);
+}
+
 TEST(EidTwoPrograms, SeeEachOthersChangesInNewSessions)
 {
     expectNewSessionsSeeTheCardAsItIs<EidModule>(withoutSessionPins());
