@@ -15,6 +15,9 @@ size_t GetValueLength(const uint8_t* value, size_t room);
 /// How many masks stand for the value.
 size_t CountCharacters(const uint8_t* value, size_t room);
 
+/// What was typed or pasted into a field that holds mask characters beside it; empty when something was deleted.
+std::wstring_view GetTypedText(std::wstring_view text);
+
 /// Changes the value as the user has just changed the field: `text` holds mask characters and what was typed or pasted.
 /// Blanks and line ends behind what was pasted don't count. False when its bytes don't fit into the room or it holds a
 /// control character; then the value stays as it was.

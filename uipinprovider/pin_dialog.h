@@ -5,8 +5,10 @@
 #include "pinui/ui_pin_provider.h"
 #include "uipinprovider/display_watch.h"
 #include "uipinprovider/entry_validation.h"
+#include "uipinprovider/key_guard.h"
 
-#include <chrono>
+#include <optional>
+#include <vector>
 #include <wx/bitmap.h>
 #include <wx/dialog.h>
 #include <wx/timer.h>
@@ -114,6 +116,9 @@ protected:
     void OnCloseWindow(wxCloseEvent& event);
     void OnActivate(wxActivateEvent& event);
     void OnKeyDown(wxKeyEvent& event);
+    void OnKeyUp(wxKeyEvent& event);
+    /// None for a key that types into a field: that counts when the field has changed.
+    std::optional<CKeyGuard::EInput> getInput(const wxKeyEvent& event, const wxWindow* focus) const;
     void OnPinEntryTimeout(wxTimerEvent& event);
     void OnChannelNotifyEvent(wxThreadEvent& event);
     void OnOkClick(wxCommandEvent& event);
@@ -128,8 +133,6 @@ protected:
     /// Asks the card module about the entered values.
     bool confirmValues();
     void restartEntryTimer();
-    /// The dialog shows something new: no key counts before somebody can have seen it.
-    void awaitReaction();
     /// While the card module is asked, which may take long.
     void stopEntryTimer();
     /// Ends Exec with an EUIPinResult; the first one counts.
@@ -142,6 +145,8 @@ protected:
 
     // --- Texts, images and states (pin_dialog_state.cpp)
 
+    /// Those that can have the keyboard.
+    std::vector<wxWindow*> getReachableControls() const;
     void updateControls();
     void updateDetails(const wxString& operationName);
     void showDetails(bool isShown);
@@ -209,10 +214,8 @@ protected:
     int m_cacheSeconds = 0;         // A cached PIN stays valid for so long.
     bool m_areDetailsShown = false;
     bool m_isRunGuardTaken = false; // Only the main thread touches it.
-    /// When Enter was pressed last, or a blank on a button; long ago after any other key.
-    std::chrono::steady_clock::time_point m_lastPress;
-    /// Nobody can have meant an earlier key for what the dialog shows.
-    std::chrono::steady_clock::time_point m_keysCountFrom;
+    bool m_wasActive = false;
+    CKeyGuard m_keyGuard;
 
     CDisplayWatch m_displayWatch;
     wxTimer m_entryTimer;

@@ -35,6 +35,8 @@ void CUIPinProviderWx::bindControls()
     }
     if (m_controls.detailsLabel != nullptr)
         m_controls.detailsLabel->Bind(wxEVT_HYPERLINK, &CUIPinProviderWx::OnDetailsToggle, this);
+    for (wxWindow* control : getReachableControls())
+        control->Bind(wxEVT_KEY_UP, &CUIPinProviderWx::OnKeyUp, this);
 }
 
 CUIPinProviderWx::value_room CUIPinProviderWx::getValue(EPinEntry entry)
@@ -64,12 +66,19 @@ void CUIPinProviderWx::OnFieldText(EPinEntry entry)
     wxTextCtrl* field = m_controls.entries[entry].field;
     const value_room value = getValue(entry);
     const long cursor = field->GetInsertionPoint();
-    const long behindCursor = field->GetLastPosition() - cursor;
+    long behindCursor = field->GetLastPosition() - cursor;
     {
         const wxString text = field->GetValue();
-        const std::wstring_view typed(text.wc_str(), text.length());
-        const CScopedWipe wipe(const_cast<wchar_t*>(typed.data()), typed.size() * sizeof(wchar_t));
-        ApplyEdit(value.data, value.size, typed, static_cast<size_t>(cursor));
+        std::wstring_view edited(text.wc_str(), text.length());
+        const CScopedWipe wipe(const_cast<wchar_t*>(edited.data()), edited.size() * sizeof(wchar_t));
+        const std::wstring_view typed = GetTypedText(edited);
+        const auto input = typed.empty() ? CKeyGuard::EInput::Deletion : CKeyGuard::EInput::Text;
+        if (m_keyGuard.Judge(input, CKeyGuard::clock::now()) == CKeyGuard::EVerdict::TakeAnew) {
+            SecureWipe(value.data, value.size);
+            edited = typed;
+            behindCursor = 0;
+        }
+        ApplyEdit(value.data, value.size, edited, static_cast<size_t>(cursor));
     }
     field->ChangeValue(wxString(kMaskCharacter, CountCharacters(value.data, value.size)));
     field->SetInsertionPoint(field->GetLastPosition() - behindCursor); // what was pasted can be shorter now

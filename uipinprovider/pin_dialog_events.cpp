@@ -4,6 +4,7 @@
 #include "common/attributes/attribute_store.h"
 #include "common/log/log.h"
 #include "pinui/ui_pin_manager_core.h"
+#include "uipinprovider/gtk_calls.h"
 #include "uipinprovider/masked_entry.h"
 
 #include <algorithm>
@@ -14,16 +15,14 @@
 #include <wx/checkbox.h>
 #include <wx/intl.h>
 #include <wx/textctrl.h>
+#include <wx/utils.h>
 
 namespace {
 
-using clock = std::chrono::steady_clock;
+using clock = CKeyGuard::clock;
 
 constexpr int kPadMessageTime = 3000; // ms
 constexpr int kSecond = 1000;
-constexpr std::chrono::milliseconds kDoublePress(700);  // a keyboard begins to repeat a held key sooner
-constexpr std::chrono::milliseconds kReactionTime(500); // nobody sees what the dialog shows and answers sooner
-constexpr std::chrono::milliseconds kTypingPause(1200); // longer than those between the words of a text
 
 bool IsEnter(const wxKeyEvent& event)
 {
@@ -83,7 +82,8 @@ void CUIPinProviderWx::OnOkClick(wxCommandEvent&)
         enableOk(false, wxColour(209, 237, 235));
         focusEntry();
         restartEntryTimer();
-        awaitReaction(); // What was pressed while the card took its time comes from here on.
+        m_keyGuard.Refuse(clock::now(),
+                          getTriesLeft() == 1); // What was pressed while the card took its time comes from here on.
     }
     LogLeave("CUIPinProviderWx::OnOkClick( %s )\n", TrueFalseCapitals(accepted));
 }
@@ -157,35 +157,53 @@ void CUIPinProviderWx::OnActivate(wxActivateEvent& event)
 {
     event.Skip();
     // Only at first: whoever comes back knows the dialog, and may have a program type the PIN at once.
-    if (event.GetActive() && m_keysCountFrom == clock::time_point())
-        awaitReaction();
+    if (!event.GetActive() || std::exchange(m_wasActive, true))
+        return;
+    m_keyGuard.Appear(clock::now(), getTriesLeft() == 1);
+    if (wxGetKeyState(WXK_RETURN) || wxGetKeyState(WXK_NUMPAD_ENTER) || wxGetKeyState(WXK_SPACE))
+        m_keyGuard.HoldPress(clock::now());
 }
 
-void CUIPinProviderWx::awaitReaction()
+std::optional<CKeyGuard::EInput> CUIPinProviderWx::getInput(const wxKeyEvent& event, const wxWindow* focus) const
 {
-    m_lastPress = clock::now(); // Enter may still be held from before.
-    m_keysCountFrom = m_lastPress + kReactionTime;
+    using EInput = CKeyGuard::EInput;
+    const auto* field = dynamic_cast<const wxTextCtrl*>(focus);
+    const bool isOnButton = dynamic_cast<const wxButton*>(focus) != nullptr;
+    const bool isTab = event.GetKeyCode() == WXK_TAB;
+    const bool isBlank = event.GetKeyCode() == WXK_SPACE;
+    if (isOnButton && (IsEnter(event) || isBlank))
+        return EInput::Press;
+    if (IsEnter(event) && focus != m_controls.detailsLabel && m_controls.ok != nullptr && m_controls.ok->IsEnabled())
+        return EInput::Press;
+    if (IsEnter(event) || (isBlank && field == nullptr) || (isTab && field != nullptr && !field->IsEmpty()))
+        return EInput::Step;
+    if (isTab || event.IsKeyInCategory(WXK_CATEGORY_NAVIGATION))
+        return EInput::Move;
+    if (!IsTyping(event))
+        return EInput::Silent;
+    return field == nullptr ? std::optional(EInput::Stray) : std::nullopt;
 }
 
 void CUIPinProviderWx::OnKeyDown(wxKeyEvent& event)
 {
     restartEntryTimer();
     const wxWindow* focus = FindFocus();
-    const bool isOnButton = dynamic_cast<const wxButton*>(focus) != nullptr;
-    const bool isPress = IsEnter(event) || (isOnButton && event.GetKeyCode() == WXK_SPACE);
-    const clock::time_point now = clock::now();
-    const clock::duration sincePress = now - std::exchange(m_lastPress, isPress ? now : clock::time_point());
-    // Whoever types when the dialog appears, or has just refused a value, can't have seen that, and means another
-    // window. So does what follows without a pause: no part of it may get to the card.
-    if (now < m_keysCountFrom) {
-        if (IsTyping(event))
-            m_keysCountFrom = now + kTypingPause;
+    const std::optional<CKeyGuard::EInput> input = getInput(event, focus);
+    const CKeyGuard::EVerdict verdict = input ? m_keyGuard.Judge(*input, clock::now()) : CKeyGuard::EVerdict::Take;
+    if (verdict == CKeyGuard::EVerdict::Ignore)
+        return;
+    if (verdict == CKeyGuard::EVerdict::TakeAnew) {
+        focusEntry(); // A Tab that was meant for another window, too, has left the field.
+        SendCurrentKey(FindFocus());
         return;
     }
-    // The second Enter of a double one, or a held one, comes too soon to be meant for what the first has led to: a
-    // locked PIN gives Cancel the focus.
-    if (isPress && sincePress < kDoublePress)
+    if (verdict == CKeyGuard::EVerdict::Clear) {
+        clearFields();
+        wipeValues();
+        validateEntry(false);
         return;
+    }
+    const bool isOnButton = dynamic_cast<const wxButton*>(focus) != nullptr;
     if (!IsEnter(event) || isOnButton) {
         event.Skip();
     } else if (focus != nullptr && focus == m_controls.detailsLabel) {
@@ -196,6 +214,13 @@ void CUIPinProviderWx::OnKeyDown(wxKeyEvent& event)
         // that time would change the PIN.
         goOn();
     }
+}
+
+void CUIPinProviderWx::OnKeyUp(wxKeyEvent& event)
+{
+    event.Skip();
+    if (IsEnter(event) || event.GetKeyCode() == WXK_SPACE)
+        m_keyGuard.ReleasePress();
 }
 
 void CUIPinProviderWx::restartEntryTimer()
@@ -245,10 +270,11 @@ void CUIPinProviderWx::OnChannelNotifyEvent(wxThreadEvent& event)
     switch (id) {
     case UI_PIN_PP_VALUE_CURRENT_ATTAMPTS:
         updateStatus(true);
-        clearFields();
         markActiveField(1);
-        if (m_mode.isPinPad)
+        if (m_mode.isPinPad) {
+            clearFields(); // OnOkClick has emptied the others, and somebody may be typing again.
             m_padTimer.StartOnce(kPadMessageTime);
+        }
         break;
     case UI_PIN_PP_EVENT_PINPAD_START:
         restartEntryTimer();

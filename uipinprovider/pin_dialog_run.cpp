@@ -143,6 +143,7 @@ uint64_t CUIPinProviderWx::runWindow(int* result)
 
 void CUIPinProviderWx::createWindow()
 {
+    m_keyGuard = CKeyGuard(m_mode.AsksOnlyForPin());
     initControls();
     createControls();
     updateControls();

@@ -127,10 +127,11 @@ struct CTestManager : CUIPinManagerCore
         return std::string(value, value + GetValueLength(value, size));
     }
 
-    /// The card refuses every value.
+    /// The card takes its time, and refuses every value.
     bool OnOK() override
     {
         decisions += "OK " + GetCurrent() + ";";
+        wxMilliSleep(100);
         const uint64_t tries = GetParamLong(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS) - 1;
         SetParam(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS, tries);
         dialog->OnEvent(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS, tries);
@@ -384,6 +385,7 @@ TEST_F(DialogWindow, StaysWithItsMessageWhenADoubleEnterHasLockedThePin)
         manager.SetParam(UI_PIN_PP_VALUE_CURRENT_ATTAMPTS, uint64_t{1});
         CTestDialog dialog(manager);
         dialog.Appear();
+        Wait(std::chrono::milliseconds(1500)); // It is the last try.
         Act(std::string("key --delay 0 9 9 9 9 Return sleep ") + pause + " key Return");
         EXPECT_EQ("OK 9999;", manager.decisions);
         EXPECT_EQ("PIN is locked.", dialog.GetStatus());
@@ -391,33 +393,41 @@ TEST_F(DialogWindow, StaysWithItsMessageWhenADoubleEnterHasLockedThePin)
     }
 }
 
-TEST_F(DialogWindow, TakesNoKeyOfSomebodyWhoHasNotSeenIt)
+TEST_F(DialogWindow, AsksNothingOfTheCardForSomebodyWhoHasNotSeenIt)
 {
     const struct
     {
         uint64_t operation;
-        const char* keys;
+        const char* early;
+        const char* later;
         const char* decision;
     } rows[] = {
-        {UI_PIN_PP_OP_VERIFY | kPin, "1 2 3 4 Return", "OK 1234;"},
-        {kCachedPin, "Return", "OK ;"},
-        {kCachedPin, "space", "OK ;"},
+        {UI_PIN_PP_OP_VERIFY | kPin, "1 2 3 4 Return", "Return", "OK 1234;"},
+        {UI_PIN_PP_OP_VERIFY | kPin, "1 2 KP_3 4", "KP_5 6 7 8 Return", "OK 5678;"},
+        {UI_PIN_PP_OP_VERIFY | kPin, "1 2 Tab 3 4", "5 6 7 8 Return", "OK 5678;"},
+        {UI_PIN_PP_OP_VERIFY | kPin, "1 2 3 4", "shift+Insert Return", "OK 4321;"},
+        {UI_PIN_PP_OP_UNBLOCK | kPin, "1 2 Tab", "shift+Tab End 3 4 Return 5 6 7 8 Tab 5 6 7 8 Return", "OK 1234;"},
+        {kCachedPin, "Return", "Return", "OK ;"},
+        {kCachedPin, "space", "space", "OK ;"},
+        {kCachedPin, "KP_1 KP_2 Return", "Return", "OK ;"},
     };
+    const wxClipboardLocker clipboard;
+    wxTheClipboard->SetData(new wxTextDataObject("4321"));
     for (const auto& row : rows) {
-        SCOPED_TRACE(row.keys);
+        SCOPED_TRACE(std::string(row.early) + ", " + row.later);
         CTestManager manager(row.operation);
         CTestDialog dialog(manager);
         dialog.Show();
         GetFunction<void(void*)>("gdk_display_flush")(GetFunction<void*()>("gdk_display_get_default")());
         // However busy the machine is, the dialog finds the keys right behind the keyboard.
-        Act(std::string("search --sync --onlyvisible --name PIN windowfocus --sync key ") + row.keys);
+        Act(std::string("search --sync --onlyvisible --name PIN windowfocus --sync key --delay 0 ") + row.early);
+        Wait(std::chrono::milliseconds(1800)); // Until then somebody may still be typing.
+        EXPECT_EQ("", manager.decisions);
+        Act(std::string("key --delay 0 ") + row.later + " 5 6 7 8 Return"); // The refusal can't have been seen, either.
         Look(); // A button that is pressed by key takes a while.
-        EXPECT_EQ("", manager.GetCurrent() + manager.decisions);
-        Wait(std::chrono::milliseconds(1200)); // Until then somebody may still be typing.
-        Act(std::string("key --delay 0 ") + row.keys + " 5 6 7 8");
-        Look();
         EXPECT_EQ(row.decision, manager.decisions);
-        EXPECT_EQ("", manager.GetCurrent()) << "typed before the refusal was seen";
+        EXPECT_EQ("5678", manager.GetCurrent()) << "waits to be confirmed";
+        EXPECT_EQ(wxString(kMaskCharacter, 4), dialog.GetField(PIN_ENTRY_CURRENT)->GetValue());
     }
 }
 
