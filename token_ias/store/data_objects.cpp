@@ -95,6 +95,8 @@ void CDataObjects::updateDataObjects(bool all)
                 forgetContent(*object);
             else if (IsVisible(*object, all) && (HasContent(*object) || readContent(*object)))
                 ShowObject(m_token, *object);
+            else if (IsVisible(*object, all))
+                object->SetHandle(m_token.nextObjectHandle()); // The old one must not name what comes there.
         }
     });
 }

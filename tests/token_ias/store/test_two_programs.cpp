@@ -38,6 +38,12 @@ TEST(TwoPrograms, ShowNoDataThatTheOtherHasDestroyed)
     expectDestroyedDataIsGone(module);
 }
 
+TEST(TwoPrograms, DestroyNoDataByAHandleThatWasInvalidBefore)
+{
+    TestModule module;
+    expectInvalidDataHandlesStayInvalid(module);
+}
+
 TEST(TwoPrograms, DestroyNoDataThatTheyHaveNotRead)
 {
     TestModule module;
@@ -95,7 +101,7 @@ TEST(OneProgram, SeesItsPrivateDataAgainAtTheLoginAfterOneWithAReset)
     TestModule module;
     module.card().forge = denyFilesOfUnselectedApplet;
     const Session session = module.openAsUser();
-    const CK_OBJECT_HANDLE secret = session.add(dataObject("secret", {1}, true));
+    session.add(dataObject("secret", {1}, true));
     size_t count = 1;
     for (size_t command = 1; command <= count && !HasFailure(); ++command) {
         SCOPED_TRACE(command);
@@ -110,7 +116,7 @@ TEST(OneProgram, SeesItsPrivateDataAgainAtTheLoginAfterOneWithAReset)
             EXPECT_EQ(CKR_OK, session.logout());
         }
         ASSERT_EQ(CKR_OK, session.login());
-        EXPECT_EQ(secret, session.findOne(CKO_DATA, "secret"));
+        EXPECT_EQ(Names{"data secret"}, namesOf(session));
     }
 }
 

@@ -27,6 +27,12 @@ TEST(EidTwoPrograms, ShowNoDataThatTheOtherHasDestroyed)
     expectDestroyedDataIsGone(module);
 }
 
+TEST(EidTwoPrograms, DestroyNoDataByAHandleThatWasInvalidBefore)
+{
+    EidModule module(withoutSessionPins());
+    expectInvalidDataHandlesStayInvalid(module);
+}
+
 TEST(EidTwoPrograms, DestroyNoDataThatTheyHaveNotRead)
 {
     EidModule module(withoutSessionPins());
