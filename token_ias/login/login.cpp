@@ -169,11 +169,11 @@ void CLogin::Login(CK_SESSION_HANDLE hSession, CK_USER_TYPE userType, CK_UTF8CHA
             return RunDialogType(m_parts, m_administration, *type, call);
         CheckPinArgument(pPin, ulPinLen);
         if (userType == CKU_CUSTOM_QPIN_UNBLOCK) {
-            const CK_STATE state = m_parts.token.GetSession(hSession)->GetULong(SESSION_A_STATE);
+            const bool wasSelected = m_parts.token.GetBool(CKA_IAS_PIN_ROLE_3);
             m_parts.login.SelectSignaturePin(true);
             const CK_RV failure = GetFailureOf([&] { m_administration.InitPIN(hSession, pPin, ulPinLen); });
-            if (failure != CKR_OK && !IsLoggedInState(state))
-                m_parts.login.EndSelection(); // No logout will, and the next C_SetPIN would try the user's PIN on it.
+            if (failure == CKR_USER_NOT_LOGGED_IN && !wasSelected)
+                m_parts.login.EndSelection(); // else the next C_SetPIN would try the user's PIN on it
             return Require(failure == CKR_OK, failure);
         }
 

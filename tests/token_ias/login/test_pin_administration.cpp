@@ -203,11 +203,13 @@ TEST(InitPin, SpendsNoTryOfAnotherUnblockingPinOnTheAdministratorsPin)
 
 TEST(InitPin, LeavesTheUsersPinToBeChangedWhenNobodyMayUnblockTheSignaturePin)
 {
-    TestModule module;
-    const Session session = module.open();
-    EXPECT_EQ(CKR_USER_NOT_LOGGED_IN, session.login(CKU_CUSTOM_QPIN_UNBLOCK, "135790"));
-    EXPECT_EQ(CKR_OK, session.setPin(kUserPin, "2468"));
-    EXPECT_EQ(3, triesOf(module.card(), kSignature));
+    for (const bool isLoggedIn : {false, true}) {
+        TestModule module;
+        const Session session = isLoggedIn ? module.openAsUser() : module.open();
+        EXPECT_EQ(CKR_USER_NOT_LOGGED_IN, session.login(CKU_CUSTOM_QPIN_UNBLOCK, "135790"));
+        EXPECT_EQ(CKR_OK, session.setPin(kUserPin, "2468"));
+        EXPECT_EQ(3, triesOf(module.card(), kSignature));
+    }
 }
 
 TEST(InitPin, AddressesTheSignaturePinOnlyAsLongAsItsLoginLasts)
