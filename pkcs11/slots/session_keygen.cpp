@@ -69,21 +69,22 @@ CSecureBytes ReadComponent(CKeyContext& context, uint64_t id, const char* name)
     }
 }
 
-/// A key that was given no identifier takes the other one's, or else the usual one, if there is any.
-void FillIdentifiers(CP11Object& publicKey, CP11Object& privateKey, const CSecureBytes& usual)
+CSecureBytes GetIdentifier(const CP11Object& key)
 {
-    const auto getId = [](const CP11Object& key) {
-        CK_ULONG length = 0;
-        const uint8_t* id = key.GetBytes(CKA_ID, &length);
-        return CSecureBytes(id, id + length);
-    };
-    const CSecureBytes publicId = getId(publicKey);
-    const CSecureBytes privateId = getId(privateKey);
-    const CSecureBytes& shared = !publicId.empty() ? publicId : !privateId.empty() ? privateId : usual;
-    if (publicId.empty() && !shared.empty())
-        Store(publicKey, CKA_ID, shared, kCanNotSet);
-    if (privateId.empty() && !shared.empty())
-        Store(privateKey, CKA_ID, shared, kCanNotSet);
+    CK_ULONG length = 0;
+    const uint8_t* id = key.GetBytes(CKA_ID, &length);
+    return CSecureBytes(id, id + length);
+}
+
+/// A key that was given no identifier takes the other one's, or else the usual one, if there is any.
+void FillIdentifiers(CP11Object& publicKey, CP11Object& privateKey, CSecureBytes usual)
+{
+    for (const CP11Object* key : {&privateKey, &publicKey})
+        if (CSecureBytes id = GetIdentifier(*key); !id.empty())
+            usual = std::move(id);
+    for (CP11Object* key : {&publicKey, &privateKey})
+        if (!usual.empty() && GetIdentifier(*key).empty())
+            Store(*key, CKA_ID, usual, kCanNotSet);
 }
 
 void GenerateRsa(CP11Object& publicKey, CP11Object& privateKey)
