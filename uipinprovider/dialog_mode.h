@@ -23,7 +23,6 @@ struct pin_dialog_mode
 
     /// Everything that is no PIN is worded as a PUK.
     bool IsPin() const { return kind == UI_PIN_PP_TYPE_PIN; }
-    bool AsksOnlyForPin() const { return IsPin() && operation == UI_PIN_PP_OP_VERIFY; }
     /// The mark in the header; the wording needs the flag alone.
     bool HasSignatureMark() const { return (flags & UI_PIN_PP_FLAG_SIGNATURE_PIN) != 0; }
     bool HasSignatureWording() const { return flags == UI_PIN_PP_FLAG_SIGNATURE_PIN; }

@@ -12,91 +12,120 @@ constexpr milliseconds kReadingTime(500);  // nor does who has to read what it s
 constexpr milliseconds kLastTryTime(2000); // and nobody should who has only one try.
 constexpr milliseconds kTypingPause(1200); // longer than those between the words of a text
 constexpr milliseconds kHesitation(400);   // longer than those between the digits of a number
-constexpr milliseconds kDoublePress(700);  // A second press that comes sooner belongs to the first.
+constexpr milliseconds kSecondPress(1000); // One that comes sooner belongs to the first.
 constexpr milliseconds kRepeatDelay(1000); // A keyboard begins to repeat a held key sooner.
 
 } // namespace
 
-void CKeyGuard::Appear(time now, bool isLastTry) { Trust(now + (isLastTry ? kLastTryTime : kReactionTime)); }
+void CKeyGuard::Appear(time now, bool isLastTry)
+{
+    m_shown = now;
+    m_isLastTry = isLastTry;
+}
 
 void CKeyGuard::Refuse(time now, bool isLastTry)
 {
-    Trust(now + (isLastTry ? kLastTryTime : kReadingTime));
+    Appear(now, isLastTry);
     m_hasRefused = true;
+    m_hasCleared = false;
+    m_typingEnd = now;
+    m_ignoredPress.reset();
+    ForgetText();
 }
 
-void CKeyGuard::HoldPress(time now)
+void CKeyGuard::ForgetText()
 {
-    m_isPressHeld = true;
-    m_lastPress = now;
+    m_text = EText::Meant;
+    m_isMixed = false;
+}
+
+bool CKeyGuard::HoldPress(time now)
+{
+    const clock::duration sinceLast = now - std::exchange(m_lastPress, now);
+    return std::exchange(m_isPressHeld, true) && sinceLast < kRepeatDelay;
+}
+
+bool CKeyGuard::IsEarly(EInput input, time now) const
+{
+    const bool isEntry =
+        input == EInput::Begin || input == EInput::Text || input == EInput::Enter || input == EInput::Blank;
+    milliseconds patience = m_hasRefused ? kReadingTime : kReactionTime;
+    if (isEntry && m_isLastTry)
+        patience = kLastTryTime;
+    if (input == EInput::Blank) // It may be the next key of a text.
+        patience = std::max(patience, kTypingPause);
+    return !m_shown || now < *m_shown + patience || now < m_typingEnd;
 }
 
 CKeyGuard::EVerdict CKeyGuard::Judge(EInput input, time now)
 {
-    if (input == EInput::Press)
-        return JudgePress(now);
-    const bool isEarly = now < m_countsFrom;
+    const bool isEarly = IsEarly(input, now);
+    const bool isUnseen = IsEarly(EInput::Move, now);
+    const EText text = isUnseen ? EText::Unseen : isEarly ? EText::Early : EText::Meant;
     // After a refusal a step may be the second Enter of a double one.
     if (isEarly && input != EInput::Silent && (input != EInput::Step || !m_hasRefused))
-        m_countsFrom = std::max(m_countsFrom, now + kTypingPause);
+        m_typingEnd = now + kTypingPause;
     switch (input) {
-    case EInput::Step:
+    case EInput::Begin:
+        m_text = text;
+        m_lastText = now;
+        m_ignoredPress.reset();
         return EVerdict::Take;
     case EInput::Text:
-        return JudgeText(now, isEarly);
-    case EInput::Deletion:
-        // Whoever takes back what Enter didn't confirm, or edits it after a pause, sees the dialog.
-        if (m_ignoredPress || !isEarly)
-            Trust(now);
+        return JudgeText(text, now);
+    case EInput::Emptied:
+        if (m_ignoredPress || !isEarly) // Who takes back what Enter didn't confirm sees the dialog.
+            m_typingEnd = now;
+        m_ignoredPress.reset();
+        ForgetText();
+        return EVerdict::Take;
+    case EInput::Enter:
+    case EInput::Blank:
+        return JudgePress(now, isEarly);
+    case EInput::Step:
         return EVerdict::Take;
     case EInput::Stray:
-        if (!isEarly && m_isTextEarly)
+        if (!isEarly && m_text != EText::Meant)
             return EVerdict::TakeAnew;
-        m_countsFrom = now + kTypingPause;
+        m_typingEnd = now + kTypingPause;
         m_ignoredPress.reset();
         return EVerdict::Take;
     case EInput::Move:
-        if (!isEarly)
-            Trust(now);
-        [[fallthrough]];
-    default:
-        return isEarly ? EVerdict::Ignore : EVerdict::Take;
+        if (isEarly)
+            m_ignoredPress.reset();
+        break;
+    case EInput::Silent:
+        break;
     }
+    return isEarly ? EVerdict::Ignore : EVerdict::Take;
 }
 
-void CKeyGuard::Trust(time from)
+CKeyGuard::EVerdict CKeyGuard::JudgeText(EText text, time now)
 {
-    m_countsFrom = from;
-    m_ignoredPress.reset();
-    m_isTextEarly = false;
-    m_isTextMixed = false;
-}
-
-CKeyGuard::EVerdict CKeyGuard::JudgeText(time now, bool isEarly)
-{
-    const bool isAnew = m_isTextEarly && (m_ignoredPress || (m_isTypedInOneGo && !isEarly));
-    const bool hasHesitated = m_isTypedInOneGo && m_isTextEarly && now - m_lastText > kHesitation;
-    m_isTextMixed = !isAnew && (m_isTextMixed || hasHesitated);
-    m_isTextEarly = isEarly;
+    const bool isRetyped = m_ignoredPress && m_text != EText::Meant;
+    if (isRetyped)
+        ForgetText();
+    else if (m_text == EText::Unseen && now - m_lastText > kHesitation && !m_hasCleared)
+        m_isMixed = true;
+    if (m_text == EText::Meant)
+        m_text = text;
     m_lastText = now;
     m_ignoredPress.reset();
-    return isAnew ? EVerdict::TakeAnew : EVerdict::Take;
+    return isRetyped ? EVerdict::TakeAnew : EVerdict::Take;
 }
 
-CKeyGuard::EVerdict CKeyGuard::JudgePress(time now)
+CKeyGuard::EVerdict CKeyGuard::JudgePress(time now, bool isEarly)
 {
-    const bool isRepeated = m_isPressHeld && now - m_lastPress < kRepeatDelay;
-    HoldPress(now);
-    if (isRepeated)
-        return EVerdict::Ignore;
-    const bool isEarly = now < m_countsFrom;
-    if (isEarly)
-        m_countsFrom = std::max(m_countsFrom, now + kTypingPause);
-    if (m_ignoredPress ? now - *m_ignoredPress >= kDoublePress : !isEarly && !m_isTextEarly) {
-        Trust(now);
+    if (m_isMixed) {
+        m_hasCleared = true;
+        return EVerdict::Clear;
+    }
+    if (m_ignoredPress ? now - *m_ignoredPress >= kSecondPress : !isEarly && m_text == EText::Meant) {
+        m_typingEnd = now;
+        m_ignoredPress.reset();
         return EVerdict::Take;
     }
     if (!m_ignoredPress)
         m_ignoredPress = now;
-    return std::exchange(m_isTextMixed, false) ? EVerdict::Clear : EVerdict::Ignore;
+    return EVerdict::Ignore;
 }

@@ -15,48 +15,59 @@ public:
 
     enum class EInput
     {
-        Text,     // typed or pasted into a field
-        Deletion, // of what is in a field
-        Press,    // Enter or a blank, where it confirms or cancels something
-        Step,     // Enter, a blank or Tab, where it doesn't: nothing is lost by taking it
-        Stray,    // a character where no field is: nobody means that for the dialog
-        Move,     // to another place
-        Silent,   // pressed also by somebody who doesn't write
+        Begin,   // the first character in an empty field
+        Text,    // a further one
+        Emptied, // The field has no character left.
+        Enter,   // where it confirms or cancels something
+        Blank,   // likewise, on a button
+        Step,    // Enter, a blank or Tab where they don't, as between the fields
+        Stray,   // a character on a button, where nobody means it
+        Move,    // an arrow key, for example
+        Silent,  // Control, for example, or Escape: they don't show that somebody is writing
     };
     enum class EVerdict
     {
         Ignore,
         Take,
-        TakeAnew, // in the place of what is in the field, which was meant for another window or is being retyped
-        Clear,    // only empty the field: it may hold more than what was meant for it
+        TakeAnew, // in the place of what is in the field
+        Clear,    // Only empty the fields: they may hold more than was meant for them.
     };
 
-    /// A PIN that is asked for alone is typed in one go. A PUK is read from a letter, and a new PIN is thought about.
-    explicit CKeyGuard(bool isTypedInOneGo = true) : m_isTypedInOneGo(isTypedInOneGo) {}
-
-    /// The dialog comes up. With only one try left it has more to read, and more to lose.
+    /// The dialog comes up. Keys can come sooner.
     void Appear(time now, bool isLastTry);
     /// It has refused what was confirmed, and emptied its fields.
     void Refuse(time now, bool isLastTry);
-    /// Enter or a blank is held, maybe from before.
-    void HoldPress(time now);
+    /// For each key-down event of Enter and the blank key. True when the key is only being held, maybe from before.
+    bool HoldPress(time now);
     void ReleasePress() { m_isPressHeld = false; }
+    /// The dialog has emptied its fields.
+    void ForgetText();
+    /// Whether what is in the field was typed for the dialog.
+    bool IsTextMeant() const { return m_text == EText::Meant; }
 
     [[nodiscard]] EVerdict Judge(EInput input, time now);
 
 private:
-    /// What is pressed from then on is meant for the dialog, and so is what is in the field.
-    void Trust(time from);
-    EVerdict JudgeText(time now, bool isEarly);
-    EVerdict JudgePress(time now);
+    enum class EText
+    {
+        Meant,
+        Early,  // maybe not meant for the dialog
+        Unseen, // nor can its writer have seen the dialog at the beginning
+    };
 
-    time m_countsFrom; // Nobody can have meant an earlier key for what the dialog shows.
+    bool IsEarly(EInput input, time now) const;
+    EVerdict JudgeText(EText text, time now);
+    EVerdict JudgePress(time now, bool isEarly);
+
+    std::optional<time> m_shown; // what the dialog shows now
+    time m_typingEnd;            // Until then what is typed belongs to what was typed before.
     time m_lastText;
     time m_lastPress;
     std::optional<time> m_ignoredPress; // since which nothing was typed
-    bool m_isTextEarly = false;         // what is in the field
-    bool m_isTextMixed = false;         // Its writer has hesitated, maybe because the dialog came in sight.
-    bool m_isPressHeld = false;
+    EText m_text = EText::Meant;        // what is in the field
+    bool m_isMixed = false; // After it the writer has hesitated, maybe because the dialog came in sight, and gone on.
+    bool m_isLastTry = false;
     bool m_hasRefused = false;
-    bool m_isTypedInOneGo;
+    bool m_hasCleared = false; // since the last refusal
+    bool m_isPressHeld = false;
 };

@@ -170,6 +170,9 @@ protected:
 
     void bindControls();
     void OnFieldText(EPinEntry entry);
+    /// True when what was typed takes the place of all that was in the field. The sizes are characters: what was typed
+    /// or pasted, what is in the field now, and what was there before.
+    bool judgeEdit(size_t typed, size_t left, size_t before);
     void OnDetailsToggle(wxCommandEvent& event);
 
     /// The value behind a field; zeros follow it.

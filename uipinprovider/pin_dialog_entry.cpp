@@ -61,6 +61,20 @@ void CUIPinProviderWx::storeNewValue()
         manager.SetParam(UI_PIN_PP_VALUE_NEW, value.data(), std::min(room, value.size()));
 }
 
+bool CUIPinProviderWx::judgeEdit(size_t typed, size_t left, size_t before)
+{
+    using EInput = CKeyGuard::EInput;
+    const CKeyGuard::time now = CKeyGuard::clock::now();
+    const bool isPastedAnew = typed > 1 && !m_keyGuard.IsTextMeant(); // Nobody pastes only a part of a PIN.
+    const bool isWhole = typed == left || isPastedAnew;
+    if (isWhole && before > 0)
+        static_cast<void>(m_keyGuard.Judge(EInput::Emptied, now));
+    if (typed == 0)
+        return false;
+    const CKeyGuard::EVerdict verdict = m_keyGuard.Judge(isWhole ? EInput::Begin : EInput::Text, now);
+    return isPastedAnew || verdict == CKeyGuard::EVerdict::TakeAnew;
+}
+
 void CUIPinProviderWx::OnFieldText(EPinEntry entry)
 {
     wxTextCtrl* field = m_controls.entries[entry].field;
@@ -72,8 +86,7 @@ void CUIPinProviderWx::OnFieldText(EPinEntry entry)
         std::wstring_view edited(text.wc_str(), text.length());
         const CScopedWipe wipe(const_cast<wchar_t*>(edited.data()), edited.size() * sizeof(wchar_t));
         const std::wstring_view typed = GetTypedText(edited);
-        const auto input = typed.empty() ? CKeyGuard::EInput::Deletion : CKeyGuard::EInput::Text;
-        if (m_keyGuard.Judge(input, CKeyGuard::clock::now()) == CKeyGuard::EVerdict::TakeAnew) {
+        if (judgeEdit(typed.size(), edited.size(), CountCharacters(value.data, value.size))) {
             SecureWipe(value.data, value.size);
             edited = typed;
             behindCursor = 0;
@@ -156,6 +169,7 @@ void CUIPinProviderWx::wipeValues()
         const value_room value = getValue(entry);
         SecureWipe(value.data, value.size);
     }
+    m_keyGuard.ForgetText();
 }
 
 void CUIPinProviderWx::focusEntry()

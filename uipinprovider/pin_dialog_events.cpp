@@ -29,6 +29,9 @@ bool IsEnter(const wxKeyEvent& event)
     return event.GetKeyCode() == WXK_RETURN || event.GetKeyCode() == WXK_NUMPAD_ENTER;
 }
 
+/// What can press a button.
+bool IsPress(const wxKeyEvent& event) { return IsEnter(event) || event.GetKeyCode() == WXK_SPACE; }
+
 /// Others don't tell that somebody is writing: Control also silences a screen reader, and Escape is pressed until the
 /// dialog closes.
 bool IsTyping(const wxKeyEvent& event)
@@ -82,8 +85,8 @@ void CUIPinProviderWx::OnOkClick(wxCommandEvent&)
         enableOk(false, wxColour(209, 237, 235));
         focusEntry();
         restartEntryTimer();
-        m_keyGuard.Refuse(clock::now(),
-                          getTriesLeft() == 1); // What was pressed while the card took its time comes from here on.
+        // What was pressed while the card took its time comes from here on.
+        m_keyGuard.Refuse(clock::now(), getTriesLeft() == 1);
     }
     LogLeave("CUIPinProviderWx::OnOkClick( %s )\n", TrueFalseCapitals(accepted));
 }
@@ -171,10 +174,11 @@ std::optional<CKeyGuard::EInput> CUIPinProviderWx::getInput(const wxKeyEvent& ev
     const bool isOnButton = dynamic_cast<const wxButton*>(focus) != nullptr;
     const bool isTab = event.GetKeyCode() == WXK_TAB;
     const bool isBlank = event.GetKeyCode() == WXK_SPACE;
-    if (isOnButton && (IsEnter(event) || isBlank))
-        return EInput::Press;
-    if (IsEnter(event) && focus != m_controls.detailsLabel && m_controls.ok != nullptr && m_controls.ok->IsEnabled())
-        return EInput::Press;
+    if (isOnButton && isBlank)
+        return EInput::Blank;
+    const bool canConfirm = m_controls.ok != nullptr && m_controls.ok->IsEnabled();
+    if (IsEnter(event) && (isOnButton || (canConfirm && focus != m_controls.detailsLabel)))
+        return EInput::Enter;
     if (IsEnter(event) || (isBlank && field == nullptr) || (isTab && field != nullptr && !field->IsEmpty()))
         return EInput::Step;
     if (isTab || event.IsKeyInCategory(WXK_CATEGORY_NAVIGATION))
@@ -187,6 +191,8 @@ std::optional<CKeyGuard::EInput> CUIPinProviderWx::getInput(const wxKeyEvent& ev
 void CUIPinProviderWx::OnKeyDown(wxKeyEvent& event)
 {
     restartEntryTimer();
+    if (IsPress(event) && m_keyGuard.HoldPress(clock::now()))
+        return;
     const wxWindow* focus = FindFocus();
     const std::optional<CKeyGuard::EInput> input = getInput(event, focus);
     const CKeyGuard::EVerdict verdict = input ? m_keyGuard.Judge(*input, clock::now()) : CKeyGuard::EVerdict::Take;
@@ -194,13 +200,16 @@ void CUIPinProviderWx::OnKeyDown(wxKeyEvent& event)
         return;
     if (verdict == CKeyGuard::EVerdict::TakeAnew) {
         focusEntry(); // A Tab that was meant for another window, too, has left the field.
-        SendCurrentKey(FindFocus());
+        if (auto* field = dynamic_cast<wxTextCtrl*>(FindFocus()))
+            SendCurrentKey(field);
         return;
     }
     if (verdict == CKeyGuard::EVerdict::Clear) {
         clearFields();
         wipeValues();
         validateEntry(false);
+        showStatus(GetFirstStatus(m_mode, getTriesLeft()));
+        focusEntry();
         return;
     }
     const bool isOnButton = dynamic_cast<const wxButton*>(focus) != nullptr;
@@ -219,7 +228,7 @@ void CUIPinProviderWx::OnKeyDown(wxKeyEvent& event)
 void CUIPinProviderWx::OnKeyUp(wxKeyEvent& event)
 {
     event.Skip();
-    if (IsEnter(event) || event.GetKeyCode() == WXK_SPACE)
+    if (IsPress(event))
         m_keyGuard.ReleasePress();
 }
 

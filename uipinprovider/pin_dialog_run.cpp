@@ -143,7 +143,6 @@ uint64_t CUIPinProviderWx::runWindow(int* result)
 
 void CUIPinProviderWx::createWindow()
 {
-    m_keyGuard = CKeyGuard(m_mode.AsksOnlyForPin());
     initControls();
     createControls();
     updateControls();

@@ -15,7 +15,7 @@ public:
     enum EDialog
     {
         PIN,
-        PUK,
+        LAST_TRY,
         REMEMBERED_PIN, // only wants to be confirmed
     };
 
@@ -31,9 +31,9 @@ private:
     using EInput = CKeyGuard::EInput;
     using EVerdict = CKeyGuard::EVerdict;
 
-    CPerson(EDialog dialog, bool isPressHeld) : m_dialog(dialog), m_guard(dialog != PUK)
+    CPerson(EDialog dialog, bool isPressHeld) : m_dialog(dialog), m_tries(dialog == LAST_TRY ? 1 : 3)
     {
-        m_guard.Appear(m_now, false);
+        m_guard.Appear(m_now, m_tries == 1);
         if (isPressHeld)
             m_guard.HoldPress(m_now);
     }
@@ -48,12 +48,13 @@ private:
         if (key == 'E')
             Confirm(m_now);
         else if (key == '<') {
-            static_cast<void>(m_guard.Judge(EInput::Deletion, m_now));
             m_field = m_field.substr(0, std::max<size_t>(m_field.size(), 1) - 1);
+            if (m_field.empty())
+                static_cast<void>(m_guard.Judge(EInput::Emptied, m_now));
         } else if (isdigit(key) && m_dialog == REMEMBERED_PIN) {
             EXPECT_EQ(EVerdict::Take, m_guard.Judge(EInput::Stray, m_now));
         } else if (isdigit(key)) {
-            if (m_guard.Judge(EInput::Text, m_now) == EVerdict::TakeAnew)
+            if (m_guard.Judge(m_field.empty() ? EInput::Begin : EInput::Text, m_now) == EVerdict::TakeAnew)
                 m_field.clear();
             m_field += key;
         }
@@ -62,11 +63,14 @@ private:
 
     void Confirm(CKeyGuard::time now)
     {
+        if (m_guard.HoldPress(now))
+            return;
         const bool isUsable = m_dialog == REMEMBERED_PIN || m_field.size() >= 4;
-        const EVerdict verdict = m_guard.Judge(isUsable ? EInput::Press : EInput::Step, now);
+        const EVerdict verdict = m_guard.Judge(isUsable ? EInput::Enter : EInput::Step, now);
         if (!isUsable || verdict == EVerdict::Ignore)
             return;
         const std::string value = std::exchange(m_field, "");
+        m_guard.ForgetText();
         if (verdict == EVerdict::Clear)
             return;
         m_confirmed += value + ";";
@@ -76,7 +80,7 @@ private:
     const EDialog m_dialog;
     CKeyGuard m_guard;
     CKeyGuard::time m_now = CKeyGuard::clock::now();
-    int m_tries = 3;
+    int m_tries;
     std::string m_field, m_confirmed;
 };
 
@@ -93,29 +97,29 @@ TEST(KeyGuard, TellsWhoMeansTheDialogByTheTimeOfTheKeys)
     } rows[] = {
         {"waits for the dialog", CPerson::PIN, "...1234E", "1234;"},
         {"begins at once", CPerson::PIN, "..1234E", "1234"},
-        {"and presses Enter again", CPerson::PIN, "..1234E.......E", "1234;"},
-        {"or again and again", CPerson::PIN, "..1234E..E..E..E", "1234;"},
-        {"or types anew", CPerson::PIN, "..1234E.....1234E.......E", "1234;"},
+        {"and presses Enter again", CPerson::PIN, "..1234E..........E", "1234;"},
+        {"or again and again", CPerson::PIN, "..1234E..E..E..E..E", "1234;"},
+        {"or types anew", CPerson::PIN, "..1234E.....1234E..........E", "1234;"},
         {"or takes it back first", CPerson::PIN, "..1234E....<<<<1234E", "1234;"},
+        {"begins at once, and hesitates", CPerson::PIN, "..12..............3456E...............123456E", "123456;"},
+        {"does so slowly", CPerson::PIN, "..1....2....3....4E.....1....2....3....4E..........E", "1234;"},
         {"types amounts elsewhere", CPerson::PIN, ".1250E99E....1350E...1725E1250E..", "1250"},
         {"has just typed one", CPerson::PIN, ".E...1250E", "1250"},
-        {"and then the PIN", CPerson::PIN, ".1250E99E1350E..............1234E", "1234;"},
-        {"stops in the middle, and then types the PIN", CPerson::PIN, ".12..............1234E", "1234;"},
-        {"or types it at once", CPerson::PIN, ".12.....1234E.............1234E", "1234;"},
-        {"looks an amount up before Enter", CPerson::PIN, ".1250..............E", "1250"},
-        {"looks the PUK up in the middle", CPerson::PUK, "..1234..............5678E", "12345678;"},
-        {"mistypes, and begins anew at once", CPerson::PIN, "...1235E..1234E.......E", "1235;1234;"},
+        {"looks one up before Enter", CPerson::PIN, ".1250..............E", "1250"},
+        {"types some, and then the PIN", CPerson::PIN, ".1250E99E1350E..............1234E", "1234;"},
+        {"stops in the middle, and types the PIN", CPerson::PIN, ".12.....1234E...............1234E", "1234;"},
+        {"mistypes, and begins anew at once", CPerson::PIN, "...1235E..1234E..........E", "1235;1234;"},
         {"mistypes, and begins anew", CPerson::PIN, "...1235E.....1234E", "1235;1234;"},
         {"presses Enter twice", CPerson::PIN, "...1235E.E....1234E", "1235;1234;"},
-        {"goes on with amounts after one was refused", CPerson::PIN, "...1250E...99E..1350E..725E", "1250;725"},
-        {"does so after a pause, and again", CPerson::PIN, "...1250E......1350E..........1725E......1250E",
-         "1250;1350;1250"},
-        {"mistypes twice", CPerson::PIN, "...1235E......1235E...............1234E.......E", "1235;1235;1234;"},
+        {"goes on with amounts after one was refused", CPerson::PIN, "...1250E..1350E..1725E..", "1250;1725"},
+        {"has one try", CPerson::LAST_TRY, "...1234E..........E", "1234;"},
+        {"has one try, and hesitates", CPerson::LAST_TRY, ".......12..............34E..........E", "1234;"},
+        {"types amounts elsewhere", CPerson::LAST_TRY, "......1250E.......1350E.......1725E", "1725"},
         {"confirms a remembered PIN", CPerson::REMEMBERED_PIN, "...E", ";"},
-        {"does so too soon, and impatiently", CPerson::REMEMBERED_PIN, "..E..E..E..E", ";"},
+        {"does so too soon, and impatiently", CPerson::REMEMBERED_PIN, "..E..E..E..E..E", ";"},
         {"types amounts elsewhere", CPerson::REMEMBERED_PIN, ".1250E99E.....1350E...725E", ""},
         {"begins with that later", CPerson::REMEMBERED_PIN, "........1250E99E", ""},
-        {"and then means the dialog", CPerson::REMEMBERED_PIN, ".1250E99E..............E", ";"},
+        {"types some, and then means the dialog", CPerson::REMEMBERED_PIN, ".1250E99E..............E", ";"},
     };
     for (const auto& row : rows)
         EXPECT_EQ(row.expected, CPerson::Play(row.dialog, row.keys)) << row.who << ": " << row.keys;
