@@ -35,8 +35,8 @@ void CKeyGuard::Refuse(time now, bool isLastTry)
 
 void CKeyGuard::ForgetText()
 {
-    m_text = EText::Meant;
-    m_isMixed = false;
+    m_isTextEarly = false;
+    m_isTextMixed = false;
 }
 
 bool CKeyGuard::HoldPress(time now)
@@ -60,24 +60,23 @@ bool CKeyGuard::IsEarly(EInput input, time now) const
 CKeyGuard::EVerdict CKeyGuard::Judge(EInput input, time now)
 {
     const bool isEarly = IsEarly(input, now);
-    const bool isUnseen = IsEarly(EInput::Move, now);
-    const EText text = isUnseen ? EText::Unseen : isEarly ? EText::Early : EText::Meant;
     // After a refusal a step may be the second Enter of a double one.
     if (isEarly && input != EInput::Silent && (input != EInput::Step || !m_hasRefused))
         m_typingEnd = now + kTypingPause;
     switch (input) {
     case EInput::Begin:
-        m_text = text;
-        m_lastText = now;
-        m_ignoredPress.reset();
-        return EVerdict::Take;
+        ForgetText();
+        return JudgeText(now, isEarly);
     case EInput::Text:
-        return JudgeText(text, now);
+        return JudgeText(now, isEarly);
     case EInput::Emptied:
+        ForgetText();
+        [[fallthrough]];
+    case EInput::Deletion:
         if (m_ignoredPress || !isEarly) // Who takes back what Enter didn't confirm sees the dialog.
             m_typingEnd = now;
-        m_ignoredPress.reset();
-        ForgetText();
+        m_ignoredPress.reset(); // What follows belongs to the rest.
+        m_lastText = now;
         return EVerdict::Take;
     case EInput::Enter:
     case EInput::Blank:
@@ -85,7 +84,7 @@ CKeyGuard::EVerdict CKeyGuard::Judge(EInput input, time now)
     case EInput::Step:
         return EVerdict::Take;
     case EInput::Stray:
-        if (!isEarly && m_text != EText::Meant)
+        if (!isEarly && m_isTextEarly)
             return EVerdict::TakeAnew;
         m_typingEnd = now + kTypingPause;
         m_ignoredPress.reset();
@@ -100,15 +99,15 @@ CKeyGuard::EVerdict CKeyGuard::Judge(EInput input, time now)
     return isEarly ? EVerdict::Ignore : EVerdict::Take;
 }
 
-CKeyGuard::EVerdict CKeyGuard::JudgeText(EText text, time now)
+CKeyGuard::EVerdict CKeyGuard::JudgeText(time now, bool isEarly)
 {
-    const bool isRetyped = m_ignoredPress && m_text != EText::Meant;
+    const bool isRetyped = m_isTextEarly && m_ignoredPress;
+    // Slow writers always hesitate, so that alone empties the fields only once.
+    const bool hasHesitated = now - m_lastText > (m_hasCleared ? kTypingPause : kHesitation);
     if (isRetyped)
         ForgetText();
-    else if (m_text == EText::Unseen && now - m_lastText > kHesitation && !m_hasCleared)
-        m_isMixed = true;
-    if (m_text == EText::Meant)
-        m_text = text;
+    m_isTextMixed |= m_isTextEarly && hasHesitated;
+    m_isTextEarly |= isEarly;
     m_lastText = now;
     m_ignoredPress.reset();
     return isRetyped ? EVerdict::TakeAnew : EVerdict::Take;
@@ -116,11 +115,11 @@ CKeyGuard::EVerdict CKeyGuard::JudgeText(EText text, time now)
 
 CKeyGuard::EVerdict CKeyGuard::JudgePress(time now, bool isEarly)
 {
-    if (m_isMixed) {
+    if (m_isTextMixed) {
         m_hasCleared = true;
         return EVerdict::Clear;
     }
-    if (m_ignoredPress ? now - *m_ignoredPress >= kSecondPress : !isEarly && m_text == EText::Meant) {
+    if (m_ignoredPress ? now - *m_ignoredPress >= kSecondPress : !isEarly && !m_isTextEarly) {
         m_typingEnd = now;
         m_ignoredPress.reset();
         return EVerdict::Take;

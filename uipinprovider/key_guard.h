@@ -15,15 +15,16 @@ public:
 
     enum class EInput
     {
-        Begin,   // the first character in an empty field
-        Text,    // a further one
-        Emptied, // The field has no character left.
-        Enter,   // where it confirms or cancels something
-        Blank,   // likewise, on a button
-        Step,    // Enter, a blank or Tab where they don't, as between the fields
-        Stray,   // a character on a button, where nobody means it
-        Move,    // an arrow key, for example
-        Silent,  // Control, for example, or Escape: they don't show that somebody is writing
+        Begin,    // the first character in empty fields
+        Text,     // a further one
+        Deletion, // of some of them
+        Emptied,  // No field has a character left.
+        Enter,    // where it confirms or cancels something
+        Blank,    // likewise, on a button
+        Step,     // Enter, a blank or Tab where they don't, as between the fields
+        Stray,    // a character on a button, where nobody means it
+        Move,     // an arrow key, for example
+        Silent,   // Control, for example, or Escape: they don't show that somebody is writing
     };
     enum class EVerdict
     {
@@ -42,21 +43,14 @@ public:
     void ReleasePress() { m_isPressHeld = false; }
     /// The dialog has emptied its fields.
     void ForgetText();
-    /// Whether what is in the field was typed for the dialog.
-    bool IsTextMeant() const { return m_text == EText::Meant; }
+    /// Whether what is in the fields may have been meant for another window.
+    bool IsTextEarly() const { return m_isTextEarly; }
 
     [[nodiscard]] EVerdict Judge(EInput input, time now);
 
 private:
-    enum class EText
-    {
-        Meant,
-        Early,  // maybe not meant for the dialog
-        Unseen, // nor can its writer have seen the dialog at the beginning
-    };
-
     bool IsEarly(EInput input, time now) const;
-    EVerdict JudgeText(EText text, time now);
+    EVerdict JudgeText(time now, bool isEarly);
     EVerdict JudgePress(time now, bool isEarly);
 
     std::optional<time> m_shown; // what the dialog shows now
@@ -64,8 +58,8 @@ private:
     time m_lastText;
     time m_lastPress;
     std::optional<time> m_ignoredPress; // since which nothing was typed
-    EText m_text = EText::Meant;        // what is in the field
-    bool m_isMixed = false; // After it the writer has hesitated, maybe because the dialog came in sight, and gone on.
+    bool m_isTextEarly = false;         // at least its beginning
+    bool m_isTextMixed = false; // Its writer has hesitated, maybe because the dialog came in sight, and gone on.
     bool m_isLastTry = false;
     bool m_hasRefused = false;
     bool m_hasCleared = false; // since the last refusal

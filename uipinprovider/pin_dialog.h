@@ -109,6 +109,7 @@ protected:
         TIMER_PIN_PAD,   // a message of the PIN pad has been read
         TIMER_CACHE,     // the cached PIN ends
         TIMER_COUNTDOWN, // a second of it has passed
+        TIMER_HELD_KEY,  // Enter or a blank may be held from before the dialog
     };
 
     void bindEvents();
@@ -120,6 +121,7 @@ protected:
     /// None for a key that types into a field: that counts when the field has changed.
     std::optional<CKeyGuard::EInput> getInput(const wxKeyEvent& event, const wxWindow* focus) const;
     void OnPinEntryTimeout(wxTimerEvent& event);
+    void OnHeldKeyTimer(wxTimerEvent& event);
     void OnChannelNotifyEvent(wxThreadEvent& event);
     void OnOkClick(wxCommandEvent& event);
     void OnCancelClick(wxCommandEvent& event);
@@ -171,8 +173,8 @@ protected:
     void bindControls();
     void OnFieldText(EPinEntry entry);
     /// True when what was typed takes the place of all that was in the field. The sizes are characters: what was typed
-    /// or pasted, what is in the field now, and what was there before.
-    bool judgeEdit(size_t typed, size_t left, size_t before);
+    /// or pasted, and what the field shows now.
+    bool judgeEdit(EPinEntry entry, size_t typed, size_t left);
     void OnDetailsToggle(wxCommandEvent& event);
 
     /// The value behind a field; zeros follow it.
@@ -225,6 +227,7 @@ protected:
     wxTimer m_padTimer;
     wxTimer m_cacheTimer;
     wxTimer m_countdownTimer;
+    wxTimer m_heldKeyTimer;
 
     wxBitmap m_statusIcons[STATUS_ICON_COUNT];
     wxBitmap m_upImage, m_downImage, m_arrowImage, m_noArrowImage;

@@ -61,18 +61,25 @@ void CUIPinProviderWx::storeNewValue()
         manager.SetParam(UI_PIN_PP_VALUE_NEW, value.data(), std::min(room, value.size()));
 }
 
-bool CUIPinProviderWx::judgeEdit(size_t typed, size_t left, size_t before)
+bool CUIPinProviderWx::judgeEdit(EPinEntry entry, size_t typed, size_t left)
 {
     using EInput = CKeyGuard::EInput;
     const CKeyGuard::time now = CKeyGuard::clock::now();
-    const bool isPastedAnew = typed > 1 && !m_keyGuard.IsTextMeant(); // Nobody pastes only a part of a PIN.
-    const bool isWhole = typed == left || isPastedAnew;
-    if (isWhole && before > 0)
+    const auto isFilled = [this](EPinEntry other) {
+        const value_room value = getValue(other);
+        return m_controls.entries[other].field != nullptr && GetValueLength(value.data, value.size) > 0;
+    };
+    bool isAlone = true; // no other field is filled
+    for (const EPinEntry other : {PIN_ENTRY_CURRENT, PIN_ENTRY_NEW, PIN_ENTRY_CONFIRMATION})
+        isAlone = isAlone && (other == entry || !isFilled(other));
+    const bool isPastedAnew = typed > 1 && m_keyGuard.IsTextEarly(); // Nobody pastes only a part of a PIN.
+    const bool isWhole = isAlone && (typed == left || isPastedAnew);
+    if (isWhole && isFilled(entry))
         static_cast<void>(m_keyGuard.Judge(EInput::Emptied, now));
-    if (typed == 0)
+    const EInput input = typed == 0 ? EInput::Deletion : isWhole ? EInput::Begin : EInput::Text;
+    if (typed == 0 && isWhole)
         return false;
-    const CKeyGuard::EVerdict verdict = m_keyGuard.Judge(isWhole ? EInput::Begin : EInput::Text, now);
-    return isPastedAnew || verdict == CKeyGuard::EVerdict::TakeAnew;
+    return m_keyGuard.Judge(input, now) == CKeyGuard::EVerdict::TakeAnew || isPastedAnew;
 }
 
 void CUIPinProviderWx::OnFieldText(EPinEntry entry)
@@ -86,7 +93,7 @@ void CUIPinProviderWx::OnFieldText(EPinEntry entry)
         std::wstring_view edited(text.wc_str(), text.length());
         const CScopedWipe wipe(const_cast<wchar_t*>(edited.data()), edited.size() * sizeof(wchar_t));
         const std::wstring_view typed = GetTypedText(edited);
-        if (judgeEdit(typed.size(), edited.size(), CountCharacters(value.data, value.size))) {
+        if (judgeEdit(entry, typed.size(), edited.size())) {
             SecureWipe(value.data, value.size);
             edited = typed;
             behindCursor = 0;

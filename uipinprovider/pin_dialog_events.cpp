@@ -22,6 +22,8 @@ namespace {
 using clock = CKeyGuard::clock;
 
 constexpr int kPadMessageTime = 3000; // ms
+// On GNOME, X11 hears only a little later which keys are held, and keyboards wait longer before they repeat one.
+constexpr int kHeldKeyTime = 200;
 constexpr int kSecond = 1000;
 
 bool IsEnter(const wxKeyEvent& event)
@@ -50,6 +52,7 @@ void CUIPinProviderWx::bindEvents()
     Bind(wxEVT_ACTIVATE, &CUIPinProviderWx::OnActivate, this);
     Bind(wxEVT_CHAR_HOOK, &CUIPinProviderWx::OnKeyDown, this); // key-down events stay with the focused field
     Bind(wxEVT_TIMER, &CUIPinProviderWx::OnPinEntryTimeout, this);
+    Bind(wxEVT_TIMER, &CUIPinProviderWx::OnHeldKeyTimer, this, TIMER_HELD_KEY);
     Bind(wxEVT_THREAD, &CUIPinProviderWx::OnChannelNotifyEvent, this);
 }
 
@@ -163,6 +166,11 @@ void CUIPinProviderWx::OnActivate(wxActivateEvent& event)
     if (!event.GetActive() || std::exchange(m_wasActive, true))
         return;
     m_keyGuard.Appear(clock::now(), getTriesLeft() == 1);
+    m_heldKeyTimer.StartOnce(kHeldKeyTime);
+}
+
+void CUIPinProviderWx::OnHeldKeyTimer(wxTimerEvent&)
+{
     if (wxGetKeyState(WXK_RETURN) || wxGetKeyState(WXK_NUMPAD_ENTER) || wxGetKeyState(WXK_SPACE))
         m_keyGuard.HoldPress(clock::now());
 }

@@ -406,7 +406,7 @@ TEST_F(DialogWindow, AsksNothingOfTheCardForSomebodyWhoHasNotSeenIt)
         {UI_PIN_PP_OP_VERIFY | kPin, "1 2 KP_3 4", "KP_5 6 7 8 Return 5 6 7 8 Return", "OK 5678;"}, // emptied first
         {UI_PIN_PP_OP_VERIFY | kPin, "1 2 Tab 3 4", "5 6 7 8 Return", "OK 5678;"},
         {UI_PIN_PP_OP_VERIFY | kPin, "1 2 3 4", "shift+Insert Return", "OK 4321;"},
-        {UI_PIN_PP_OP_CHANGE | kPin, "1 2 3 4 Tab", "5 6 7 8 Return 5 6 7 8 Return", "OK 1234;"},
+        {UI_PIN_PP_OP_CHANGE | kPin, "1 2 3 4 Tab", "5 6 7 8 Return 5 6 7 8 Return", ""}, // emptied, too
         {kCachedPin, "Return", "Return", "OK ;"},
         {kCachedPin, "space", "space", "OK ;"},
         {kCachedPin, "KP_1 KP_2 Return", "Return", "OK ;"},

@@ -49,8 +49,7 @@ private:
             Confirm(m_now);
         else if (key == '<') {
             m_field = m_field.substr(0, std::max<size_t>(m_field.size(), 1) - 1);
-            if (m_field.empty())
-                static_cast<void>(m_guard.Judge(EInput::Emptied, m_now));
+            static_cast<void>(m_guard.Judge(m_field.empty() ? EInput::Emptied : EInput::Deletion, m_now));
         } else if (isdigit(key) && m_dialog == REMEMBERED_PIN) {
             EXPECT_EQ(EVerdict::Take, m_guard.Judge(EInput::Stray, m_now));
         } else if (isdigit(key)) {
@@ -101,6 +100,7 @@ TEST(KeyGuard, TellsWhoMeansTheDialogByTheTimeOfTheKeys)
         {"or again and again", CPerson::PIN, "..1234E..E..E..E..E", "1234;"},
         {"or types anew", CPerson::PIN, "..1234E.....1234E..........E", "1234;"},
         {"or takes it back first", CPerson::PIN, "..1234E....<<<<1234E", "1234;"},
+        {"or corrects it", CPerson::PIN, "..1243E.....<<34E..........E", "1234;"},
         {"begins at once, and hesitates", CPerson::PIN, "..12..............3456E...............123456E", "123456;"},
         {"does so slowly", CPerson::PIN, "..1....2....3....4E.....1....2....3....4E..........E", "1234;"},
         {"types amounts elsewhere", CPerson::PIN, ".1250E99E....1350E...1725E1250E..", "1250"},
@@ -108,12 +108,13 @@ TEST(KeyGuard, TellsWhoMeansTheDialogByTheTimeOfTheKeys)
         {"looks one up before Enter", CPerson::PIN, ".1250..............E", "1250"},
         {"types some, and then the PIN", CPerson::PIN, ".1250E99E1350E..............1234E", "1234;"},
         {"stops in the middle, and types the PIN", CPerson::PIN, ".12.....1234E...............1234E", "1234;"},
+        {"does so later", CPerson::PIN, ".99E....1350E...12..............1234E..............1234E", "1234;"},
         {"mistypes, and begins anew at once", CPerson::PIN, "...1235E..1234E..........E", "1235;1234;"},
         {"mistypes, and begins anew", CPerson::PIN, "...1235E.....1234E", "1235;1234;"},
         {"presses Enter twice", CPerson::PIN, "...1235E.E....1234E", "1235;1234;"},
         {"goes on with amounts after one was refused", CPerson::PIN, "...1250E..1350E..1725E..", "1250;1725"},
         {"has one try", CPerson::LAST_TRY, "...1234E..........E", "1234;"},
-        {"has one try, and hesitates", CPerson::LAST_TRY, ".......12..............34E..........E", "1234;"},
+        {"has one try, and hesitates", CPerson::LAST_TRY, ".......12..............34E.............1234E", "1234;"},
         {"types amounts elsewhere", CPerson::LAST_TRY, "......1250E.......1350E.......1725E", "1725"},
         {"confirms a remembered PIN", CPerson::REMEMBERED_PIN, "...E", ";"},
         {"does so too soon, and impatiently", CPerson::REMEMBERED_PIN, "..E..E..E..E..E", ";"},
