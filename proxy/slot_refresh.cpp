@@ -39,7 +39,8 @@ void CP11ProxyManager::HideDuplicates()
         if (!shown.IsActive())
             continue;
         shown.Show();
-        for (CP11ProxySlot& other : m_slots) // also those that an empty one has hidden before the one with the token
+        // A slot that is hidden already takes part, too: it may stand behind an empty one, and this one has the token.
+        for (CP11ProxySlot& other : m_slots)
             if (&other != &shown && other.GetLabel().empty() && other.GetDescription() == shown.GetDescription())
                 other.HideBehind(shown);
     }
