@@ -39,10 +39,16 @@ void CKeyGuard::ForgetText()
     m_isTextMixed = false;
 }
 
-bool CKeyGuard::HoldPress(time now)
+bool CKeyGuard::HoldPress(int key, time now)
 {
     const clock::duration sinceLast = now - std::exchange(m_lastPress, now);
-    return std::exchange(m_isPressHeld, true) && sinceLast < kRepeatDelay;
+    return std::exchange(m_heldKey, key) == key && sinceLast < kRepeatDelay;
+}
+
+void CKeyGuard::ReleasePress(int key)
+{
+    if (m_heldKey == key)
+        m_heldKey = 0;
 }
 
 bool CKeyGuard::IsEarly(EInput input, time now) const

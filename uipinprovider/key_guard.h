@@ -39,8 +39,8 @@ public:
     /// It has refused what was confirmed, and emptied its fields.
     void Refuse(time now, bool isLastTry);
     /// For each key-down event of Enter and the blank key. True when the key is only being held, maybe from before.
-    bool HoldPress(time now);
-    void ReleasePress() { m_isPressHeld = false; }
+    bool HoldPress(int key, time now);
+    void ReleasePress(int key);
     /// The dialog has emptied its fields.
     void ForgetText();
     /// Whether what is in the fields may have been meant for another window.
@@ -63,5 +63,5 @@ private:
     bool m_isLastTry = false;
     bool m_hasRefused = false;
     bool m_hasCleared = false; // since the last refusal
-    bool m_isPressHeld = false;
+    int m_heldKey = 0;         // Enter or the blank key
 };

@@ -69,17 +69,17 @@ bool CUIPinProviderWx::judgeEdit(EPinEntry entry, size_t typed, size_t left)
         const value_room value = getValue(other);
         return m_controls.entries[other].field != nullptr && GetValueLength(value.data, value.size) > 0;
     };
-    bool isAlone = true; // no other field is filled
-    for (const EPinEntry other : {PIN_ENTRY_CURRENT, PIN_ENTRY_NEW, PIN_ENTRY_CONFIRMATION})
-        isAlone = isAlone && (other == entry || !isFilled(other));
+    constexpr EPinEntry kEntries[] = {PIN_ENTRY_CURRENT, PIN_ENTRY_NEW, PIN_ENTRY_CONFIRMATION};
+    const bool isAlone = std::none_of(std::begin(kEntries), std::end(kEntries),
+                                      [&](EPinEntry other) { return other != entry && isFilled(other); });
     const bool isPastedAnew = typed > 1 && m_keyGuard.IsTextEarly(); // Nobody pastes only a part of a PIN.
     const bool isWhole = isAlone && (typed == left || isPastedAnew);
-    if (isWhole && isFilled(entry))
-        static_cast<void>(m_keyGuard.Judge(EInput::Emptied, now));
-    const EInput input = typed == 0 ? EInput::Deletion : isWhole ? EInput::Begin : EInput::Text;
-    if (typed == 0 && isWhole)
+    if (typed == 0 || (isWhole && isFilled(entry)))
+        static_cast<void>(m_keyGuard.Judge(isWhole ? EInput::Emptied : EInput::Deletion, now));
+    if (typed == 0)
         return false;
-    return m_keyGuard.Judge(input, now) == CKeyGuard::EVerdict::TakeAnew || isPastedAnew;
+    return m_keyGuard.Judge(isWhole ? EInput::Begin : EInput::Text, now) == CKeyGuard::EVerdict::TakeAnew ||
+           isPastedAnew;
 }
 
 void CUIPinProviderWx::OnFieldText(EPinEntry entry)

@@ -171,8 +171,9 @@ void CUIPinProviderWx::OnActivate(wxActivateEvent& event)
 
 void CUIPinProviderWx::OnHeldKeyTimer(wxTimerEvent&)
 {
-    if (wxGetKeyState(WXK_RETURN) || wxGetKeyState(WXK_NUMPAD_ENTER) || wxGetKeyState(WXK_SPACE))
-        m_keyGuard.HoldPress(clock::now());
+    for (const wxKeyCode key : {WXK_RETURN, WXK_NUMPAD_ENTER, WXK_SPACE})
+        if (wxGetKeyState(key))
+            m_keyGuard.HoldPress(key, clock::now());
 }
 
 std::optional<CKeyGuard::EInput> CUIPinProviderWx::getInput(const wxKeyEvent& event, const wxWindow* focus) const
@@ -199,7 +200,7 @@ std::optional<CKeyGuard::EInput> CUIPinProviderWx::getInput(const wxKeyEvent& ev
 void CUIPinProviderWx::OnKeyDown(wxKeyEvent& event)
 {
     restartEntryTimer();
-    if (IsPress(event) && m_keyGuard.HoldPress(clock::now()))
+    if (IsPress(event) && m_keyGuard.HoldPress(event.GetKeyCode(), clock::now()))
         return;
     const wxWindow* focus = FindFocus();
     const std::optional<CKeyGuard::EInput> input = getInput(event, focus);
@@ -237,7 +238,7 @@ void CUIPinProviderWx::OnKeyUp(wxKeyEvent& event)
 {
     event.Skip();
     if (IsPress(event))
-        m_keyGuard.ReleasePress();
+        m_keyGuard.ReleasePress(event.GetKeyCode());
 }
 
 void CUIPinProviderWx::restartEntryTimer()

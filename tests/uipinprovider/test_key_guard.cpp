@@ -7,6 +7,8 @@
 
 namespace {
 
+constexpr int kEnter = 13;
+
 /// A dialog that refuses every PIN, and the person before it. Each character is a tenth of a second: a digit, "<" for
 /// Backspace, "E" for Enter, "H" for Enter that is held on, and "." for nothing.
 class CPerson
@@ -35,7 +37,7 @@ private:
     {
         m_guard.Appear(m_now, m_tries == 1);
         if (isPressHeld)
-            m_guard.HoldPress(m_now);
+            m_guard.HoldPress(kEnter, m_now);
     }
 
     void Press(char key)
@@ -44,7 +46,7 @@ private:
             for (int i = 0; i < 4; ++i)
                 Confirm(m_now + std::chrono::milliseconds(i * 25));
         else if (key != '.')
-            m_guard.ReleasePress();
+            m_guard.ReleasePress(kEnter);
         if (key == 'E')
             Confirm(m_now);
         else if (key == '<') {
@@ -62,7 +64,7 @@ private:
 
     void Confirm(CKeyGuard::time now)
     {
-        if (m_guard.HoldPress(now))
+        if (m_guard.HoldPress(kEnter, now))
             return;
         const bool isUsable = m_dialog == REMEMBERED_PIN || m_field.size() >= 4;
         const EVerdict verdict = m_guard.Judge(isUsable ? EInput::Enter : EInput::Step, now);
