@@ -14,6 +14,7 @@ void CDataShelf::releaseDataObjects()
 {
     CMethodFrame(m_token.GetDialect(), __func__).Run([&] { m_objects.Release(); });
     m_knownFiles.clear();
+    m_formerFiles.clear();
     m_numbers.FreeAll(); // other programs may delete the files until they are read again
 }
 
@@ -36,8 +37,23 @@ void CDataShelf::loadFile(const std::string& name)
 
 void CDataShelf::forgetContent(CP11Object& object)
 {
-    m_knownFiles.erase(GetDataFileName(object));
+    const std::string name = GetDataFileName(object);
+    if (HasContent(object))
+        m_formerFiles[name] = m_knownFiles[name].MakeDigest();
+    m_knownFiles.erase(name);
     ForgetContent(object);
+}
+
+void CDataShelf::showObject(CP11Object& object)
+{
+    const std::string name = GetDataFileName(object);
+    const auto former = m_formerFiles.find(name);
+    if (former != m_formerFiles.end() && HasContent(object)) {
+        if (!former->second.HasCommon(m_knownFiles[name].MakeDigest()))
+            object.SetHandle(m_token.nextObjectHandle());
+        m_formerFiles.erase(former);
+    }
+    ShowObject(m_token, object);
 }
 
 void CDataShelf::changeFile(const CP11Object& object, CByteRun next, const std::function<void()>& write)
@@ -72,6 +88,7 @@ CK_OBJECT_HANDLE CDataShelf::addNew(const std::function<std::unique_ptr<CP11Obje
 void CDataShelf::removeDataObject(CP11Object& object)
 {
     m_knownFiles.erase(GetDataFileName(object));
+    m_formerFiles.erase(GetDataFileName(object));
     m_token.RemoveObject(&object);
     CMethodFrame(m_token.GetDialect(), __func__, &object).Run([&] {
         if (m_objects.Take(object) != nullptr)

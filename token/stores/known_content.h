@@ -28,6 +28,10 @@ public:
     void Expect(CByteRun content);
     [[nodiscard]] bool IsSame(const CSecureBytes& content) const;
 
+    /// What remains to compare with when the content itself must be forgotten.
+    [[nodiscard]] CKnownContent MakeDigest() const;
+    [[nodiscard]] bool HasCommon(const CKnownContent& other) const;
+
 private:
     std::vector<CSecureBytes> m_possible = std::vector<CSecureBytes>(1);
 };

@@ -94,9 +94,7 @@ void CDataObjects::updateDataObjects(bool all)
             if (!all && object->GetBool(CKA_PRIVATE))
                 forgetContent(*object);
             else if (IsVisible(*object, all) && (HasContent(*object) || readContent(*object)))
-                ShowObject(m_token, *object);
-            else if (IsVisible(*object, all))
-                object->SetHandle(m_token.nextObjectHandle()); // The old one must not name what comes there.
+                showObject(*object);
         }
     });
 }

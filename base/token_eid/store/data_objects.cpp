@@ -104,13 +104,11 @@ void CDataObjects::updateDataObjects(bool all)
                     m_objects.Take(*object).reset(); // its number may go to another
                     continue;
                 }
-                if (state == EFileState::Missing)
-                    object->SetHandle(m_token.nextObjectHandle()); // The old one must not name what comes there.
             }
             if (!all && object->GetBool(CKA_PRIVATE))
                 forgetContent(*object);
             if (HasContent(*object) && IsVisible(*object, all))
-                ShowObject(m_token, *object);
+                showObject(*object);
         }
     });
 }

@@ -38,10 +38,10 @@ TEST(TwoPrograms, ShowNoDataThatTheOtherHasDestroyed)
     expectDestroyedDataIsGone(module);
 }
 
-TEST(TwoPrograms, DestroyNoDataByAHandleThatWasInvalidBefore)
+TEST(TwoPrograms, DestroyNoDataOfEachOtherByAnOldHandle)
 {
     TestModule module;
-    expectInvalidDataHandlesStayInvalid(module);
+    expectHandlesNameOnlyTheirOwnData(module);
 }
 
 TEST(TwoPrograms, DestroyNoDataThatTheyHaveNotRead)
@@ -101,7 +101,7 @@ TEST(OneProgram, SeesItsPrivateDataAgainAtTheLoginAfterOneWithAReset)
     TestModule module;
     module.card().forge = denyFilesOfUnselectedApplet;
     const Session session = module.openAsUser();
-    session.add(dataObject("secret", {1}, true));
+    const CK_OBJECT_HANDLE secret = session.add(dataObject("secret", {1}, true));
     size_t count = 1;
     for (size_t command = 1; command <= count && !HasFailure(); ++command) {
         SCOPED_TRACE(command);
@@ -116,7 +116,7 @@ TEST(OneProgram, SeesItsPrivateDataAgainAtTheLoginAfterOneWithAReset)
             EXPECT_EQ(CKR_OK, session.logout());
         }
         ASSERT_EQ(CKR_OK, session.login());
-        EXPECT_EQ(Names{"data secret"}, namesOf(session));
+        EXPECT_EQ(secret, session.findOne(CKO_DATA, "secret"));
     }
 }
 

@@ -27,10 +27,10 @@ TEST(EidTwoPrograms, ShowNoDataThatTheOtherHasDestroyed)
     expectDestroyedDataIsGone(module);
 }
 
-TEST(EidTwoPrograms, DestroyNoDataByAHandleThatWasInvalidBefore)
+TEST(EidTwoPrograms, DestroyNoDataOfEachOtherByAnOldHandle)
 {
     EidModule module(withoutSessionPins());
-    expectInvalidDataHandlesStayInvalid(module);
+    expectHandlesNameOnlyTheirOwnData(module);
 }
 
 TEST(EidTwoPrograms, DestroyNoDataThatTheyHaveNotRead)
