@@ -28,6 +28,7 @@ void CKeyGuard::Refuse(time now, bool isLastTry)
     Appear(now, isLastTry);
     m_hasRefused = true;
     m_hasCleared = false;
+    m_isElsewhere = false;
     m_typingEnd = now;
     m_ignoredPress.reset();
     ForgetText();
@@ -108,15 +109,17 @@ CKeyGuard::EVerdict CKeyGuard::Judge(EInput input, time now)
 CKeyGuard::EVerdict CKeyGuard::JudgeText(time now, bool isEarly)
 {
     const bool isRetyped = m_isTextEarly && m_ignoredPress;
+    m_isElsewhere |= isRetyped && isEarly;
+    const bool isAnew = isRetyped || (m_isTextEarly && !isEarly && m_isElsewhere);
+    if (isAnew)
+        ForgetText();
     // Slow writers always hesitate, so that alone empties the fields only once.
     const bool hasHesitated = now - m_lastText > (m_hasCleared ? kTypingPause : kHesitation);
-    if (isRetyped)
-        ForgetText();
     m_isTextMixed |= m_isTextEarly && hasHesitated;
     m_isTextEarly |= isEarly;
     m_lastText = now;
     m_ignoredPress.reset();
-    return isRetyped ? EVerdict::TakeAnew : EVerdict::Take;
+    return isAnew ? EVerdict::TakeAnew : EVerdict::Take;
 }
 
 CKeyGuard::EVerdict CKeyGuard::JudgePress(time now, bool isEarly)

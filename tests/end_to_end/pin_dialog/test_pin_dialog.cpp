@@ -94,10 +94,15 @@ TEST_F(PinDialog, StaysOpenUntilThePinIsRight)
 
 TEST_F(PinDialog, TakesNothingOfWhatIsTypedOnWhileItAppears)
 {
-    // Sums for a spreadsheet, from before the dialog comes to long after.
-    auto typing =
-        std::async(std::launch::async, [] { ReadCommand("xdotool type --delay 70 \"$(yes 1250 | head -15)\""); });
+    // Sums for a spreadsheet, from before the dialog comes to long after, however long that takes.
+    std::atomic<bool> isSeen = false;
+    auto typing = std::async(std::launch::async, [&] {
+        while (!isSeen)
+            ReadCommand("xdotool key --delay 70 $(yes 1 2 5 0 Return | head -10)");
+    });
     EXPECT_EQ(UI_PIN_PP_RESULT_OK, Run([&](const std::string&) {
+                  std::this_thread::sleep_for(2s);
+                  isSeen = true;
                   typing.wait();
                   std::this_thread::sleep_for(1s);
                   display.Type({"geheim", "Return"});
