@@ -46,6 +46,11 @@ std::wstring_view GetTypedText(std::wstring_view text)
     return text.substr(0, text.find(kMaskCharacter));
 }
 
+std::wstring_view TrimPasted(std::wstring_view typed)
+{
+    return typed.size() > 1 ? typed.substr(0, typed.find_last_not_of(L" \r\n") + 1) : typed;
+}
+
 bool ApplyEdit(uint8_t* value, size_t room, std::wstring_view text, size_t cursor)
 {
     std::wstring_view typed = GetTypedText(text);
@@ -56,8 +61,7 @@ bool ApplyEdit(uint8_t* value, size_t room, std::wstring_view text, size_t curso
     const size_t oldCount = CountCharacters(value, room);
     if (text.size() > oldCount + typed.size() || text.find_first_not_of(kMaskCharacter, end) != text.npos)
         return false;
-    if (typed.size() > 1) // pasted, and copied with what stood behind it
-        typed = typed.substr(0, typed.find_last_not_of(L" \r\n") + 1);
+    typed = TrimPasted(typed);
     if (std::any_of(typed.begin(), typed.end(), IsControl))
         return false;
 

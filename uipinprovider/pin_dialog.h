@@ -173,8 +173,8 @@ protected:
     void bindControls();
     void OnFieldText(EPinEntry entry);
     /// True when what was typed takes the place of all that was in the field. The sizes are characters: what was typed
-    /// or pasted, and what the field shows now.
-    bool judgeEdit(EPinEntry entry, size_t typed, size_t left);
+    /// or pasted, and what the edit has left of the former text.
+    bool judgeEdit(EPinEntry entry, size_t typed, size_t kept);
     void OnDetailsToggle(wxCommandEvent& event);
 
     /// The value behind a field; zeros follow it.

@@ -61,7 +61,7 @@ void CUIPinProviderWx::storeNewValue()
         manager.SetParam(UI_PIN_PP_VALUE_NEW, value.data(), std::min(room, value.size()));
 }
 
-bool CUIPinProviderWx::judgeEdit(EPinEntry entry, size_t typed, size_t left)
+bool CUIPinProviderWx::judgeEdit(EPinEntry entry, size_t typed, size_t kept)
 {
     using EInput = CKeyGuard::EInput;
     const CKeyGuard::time now = CKeyGuard::clock::now();
@@ -72,8 +72,11 @@ bool CUIPinProviderWx::judgeEdit(EPinEntry entry, size_t typed, size_t left)
     constexpr EPinEntry kEntries[] = {PIN_ENTRY_CURRENT, PIN_ENTRY_NEW, PIN_ENTRY_CONFIRMATION};
     const bool isAlone = std::none_of(std::begin(kEntries), std::end(kEntries),
                                       [&](EPinEntry other) { return other != entry && isFilled(other); });
-    const bool isPastedAnew = typed > 1 && m_keyGuard.IsTextEarly(); // Nobody pastes only a part of a PIN.
-    const bool isWhole = isAlone && (typed == left || isPastedAnew);
+    // Nobody pastes only a part of a PIN, as of a PUK from a letter.
+    const bool isPin = m_mode.IsPin() && m_mode.operation == UI_PIN_PP_OP_VERIFY &&
+                       typed >= m_manager.load()->GetParamLong(UI_PIN_PP_VALUE_CURRENT_MIN_SIZE);
+    const bool isPastedAnew = typed > 1 && (isPin || m_keyGuard.IsTextEarly());
+    const bool isWhole = isAlone && (kept == 0 || isPastedAnew);
     if (typed == 0 || (isWhole && isFilled(entry)))
         static_cast<void>(m_keyGuard.Judge(isWhole ? EInput::Emptied : EInput::Deletion, now));
     if (typed == 0)
@@ -93,7 +96,7 @@ void CUIPinProviderWx::OnFieldText(EPinEntry entry)
         std::wstring_view edited(text.wc_str(), text.length());
         const CScopedWipe wipe(const_cast<wchar_t*>(edited.data()), edited.size() * sizeof(wchar_t));
         const std::wstring_view typed = GetTypedText(edited);
-        if (judgeEdit(entry, typed.size(), edited.size())) {
+        if (judgeEdit(entry, TrimPasted(typed).size(), edited.size() - typed.size())) {
             SecureWipe(value.data, value.size);
             edited = typed;
             behindCursor = 0;

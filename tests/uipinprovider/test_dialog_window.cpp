@@ -503,6 +503,9 @@ TEST_F(DialogWindow, TakesAPastedPinWithoutWhatStoodBehindIt)
     }
     Act("key 3");
     EXPECT_EQ("1é35", manager.GetCurrent());
+    wxTheClipboard->SetData(new wxTextDataObject("4321")); // a whole PIN
+    Act("key shift+Insert");
+    EXPECT_EQ("4321", manager.GetCurrent());
 }
 
 TEST_F(DialogWindow, WarnsOfAnythingButDigits)
