@@ -109,7 +109,7 @@ CKeyGuard::EVerdict CKeyGuard::Judge(EInput input, time now)
 CKeyGuard::EVerdict CKeyGuard::JudgeText(time now, bool isEarly)
 {
     const bool isRetyped = m_isTextEarly && m_ignoredPress;
-    m_isElsewhere |= isRetyped && isEarly;
+    m_isElsewhere |= isRetyped && now - *m_ignoredPress < kReadingTime; // too soon to have seen that Enter did nothing
     const bool isAnew = isRetyped || (m_isTextEarly && !isEarly && m_isElsewhere);
     if (isAnew)
         ForgetText();

@@ -60,7 +60,7 @@ private:
     std::optional<time> m_ignoredPress; // since which nothing was typed
     bool m_isTextEarly = false;         // at least its beginning
     bool m_isTextMixed = false; // Its writer has hesitated, maybe because the dialog came in sight, and gone on.
-    bool m_isElsewhere = false; // Somebody has gone on typing although Enter has confirmed nothing.
+    bool m_isElsewhere = false; // Somebody has typed on behind an Enter that has confirmed nothing.
     bool m_isLastTry = false;
     bool m_hasRefused = false;
     bool m_hasCleared = false; // since the last refusal
