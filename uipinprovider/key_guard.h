@@ -53,7 +53,7 @@ private:
     EVerdict JudgeText(time now, bool isEarly);
     EVerdict JudgePress(time now, bool isEarly);
 
-    std::optional<time> m_shown; // what the dialog shows now
+    std::optional<time> m_shown; // when the dialog came up, or refused something
     time m_typingEnd;            // Until then what is typed belongs to what was typed before.
     time m_lastText;
     time m_lastPress;

@@ -72,7 +72,7 @@ bool CUIPinProviderWx::judgeEdit(EPinEntry entry, size_t typed, size_t kept)
     constexpr EPinEntry kEntries[] = {PIN_ENTRY_CURRENT, PIN_ENTRY_NEW, PIN_ENTRY_CONFIRMATION};
     const bool isAlone = std::none_of(std::begin(kEntries), std::end(kEntries),
                                       [&](EPinEntry other) { return other != entry && isFilled(other); });
-    // Nobody pastes only a part of a PIN, as of a PUK from a letter.
+    // A PIN is pasted as a whole, and so takes the place of digits for another window. A PUK may come in two parts.
     const bool isPin = m_mode.IsPin() && m_mode.operation == UI_PIN_PP_OP_VERIFY &&
                        typed >= m_manager.load()->GetParamLong(UI_PIN_PP_VALUE_CURRENT_MIN_SIZE);
     const bool isPastedAnew = typed > 1 && (isPin || m_keyGuard.IsTextEarly());
