@@ -93,10 +93,11 @@ void CUIPinProviderWx::dropCachedPin()
 {
     for (wxTimer* timer : {&m_cacheTimer, &m_countdownTimer})
         timer->Stop();
-    if (m_controls.cacheOption != nullptr)
+    if (isCachedPinUsed()) { // otherwise somebody may be typing one already
         m_controls.cacheOption->SetValue(false);
-    wxCommandEvent unticked;
-    OnCacheOption(unticked);
+        wxCommandEvent unticked;
+        OnCacheOption(unticked);
+    }
     CUIPinManagerCore& manager = *m_manager;
     manager.SetParam(UI_PIN_PP_OPERATION, manager.GetParamLong(UI_PIN_PP_OPERATION) & ~UI_PIN_PP_FLAG_CACHE_VALID);
 }

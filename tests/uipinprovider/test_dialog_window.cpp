@@ -170,6 +170,7 @@ public:
         Look();
     }
 
+    using CUIPinProviderWx::m_cacheTimer;
     using CUIPinProviderWx::m_controls;
     using CUIPinProviderWx::OnDetailsToggle;
     using CUIPinProviderWx::updateStatus;
@@ -615,6 +616,19 @@ TEST_F(DialogWindow, AsksForThePinWhenTheCachedOneHasExpired)
     EXPECT_FALSE(dialog.m_controls.ok->IsEnabled());
     Act("type 1234");
     EXPECT_TRUE(dialog.m_controls.ok->IsEnabled());
+}
+
+TEST_F(DialogWindow, KeepsWhatIsBeingTypedWhenTheCachedPinExpires)
+{
+    CTestManager manager(kCachedPin);
+    CTestDialog dialog(manager);
+    dialog.Appear();
+    Act("key shift+Tab space 1 2"); // to the check box
+    dialog.m_cacheTimer.StartOnce(1);
+    Wait();
+    EXPECT_EQ(0u, manager.GetParamLong(UI_PIN_PP_OPERATION) & UI_PIN_PP_FLAG_CACHE_VALID);
+    Act("key 3 4");
+    EXPECT_EQ("1234", manager.GetCurrent());
 }
 
 TEST_F(DialogWindow, TakesNothingMoreForALockedPin)
