@@ -40,10 +40,3 @@ void TakeKeyboard(wxWindow* window)
 }
 
 void PutOnAllWorkspaces(wxWindow* window) { CallGtk("gtk_window_stick", window->GetHandle()); }
-
-void SendCurrentKey(wxWindow* control)
-{
-    void* event = CallGtk<void*>("gtk_get_current_event");
-    CallGtk<int>("gtk_widget_event", control->GetHandle(), event);
-    CallGtk("gdk_event_free", event);
-}

@@ -16,6 +16,3 @@ void TakeKeyboard(wxWindow* window);
 
 /// Call it before the window is shown. Wayland has no such thing.
 void PutOnAllWorkspaces(wxWindow* window);
-
-/// Gives a control the key that is being handled, as if that had been pressed there.
-void SendCurrentKey(wxWindow* control);

@@ -40,28 +40,20 @@ size_t CountCharacters(const uint8_t* value, size_t room)
     return std::count_if(value, value + GetValueLength(value, room), BeginsCharacter);
 }
 
-std::wstring_view GetTypedText(std::wstring_view text)
-{
-    text.remove_prefix(std::min(text.find_first_not_of(kMaskCharacter), text.size()));
-    return text.substr(0, text.find(kMaskCharacter));
-}
-
-std::wstring_view TrimPasted(std::wstring_view typed)
-{
-    return typed.size() > 1 ? typed.substr(0, typed.find_last_not_of(L" \r\n") + 1) : typed;
-}
-
 bool ApplyEdit(uint8_t* value, size_t room, std::wstring_view text, size_t cursor)
 {
-    std::wstring_view typed = GetTypedText(text);
-    const size_t start = typed.empty() ? std::min(cursor, text.size()) : typed.data() - text.data();
-    const size_t end = start + typed.size();
+    size_t start = text.find_first_not_of(kMaskCharacter);
+    if (start == text.npos)
+        start = std::min(cursor, text.size());
+    const size_t end = std::min(text.find(kMaskCharacter, start), text.size());
+    std::wstring_view typed = text.substr(start, end - start);
 
     // When there are more masks than characters, or characters in two places, a mask character was pasted.
     const size_t oldCount = CountCharacters(value, room);
     if (text.size() > oldCount + typed.size() || text.find_first_not_of(kMaskCharacter, end) != text.npos)
         return false;
-    typed = TrimPasted(typed);
+    if (typed.size() > 1) // pasted, and copied with what stood behind it
+        typed = typed.substr(0, typed.find_last_not_of(L" \r\n") + 1);
     if (std::any_of(typed.begin(), typed.end(), IsControl))
         return false;
 

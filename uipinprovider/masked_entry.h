@@ -15,13 +15,7 @@ size_t GetValueLength(const uint8_t* value, size_t room);
 /// How many masks stand for the value.
 size_t CountCharacters(const uint8_t* value, size_t room);
 
-/// What was typed or pasted into a field that holds mask characters beside it; empty when something was deleted.
-std::wstring_view GetTypedText(std::wstring_view text);
-
-/// Without the blanks and line ends that were copied with what was pasted.
-std::wstring_view TrimPasted(std::wstring_view typed);
-
 /// Changes the value as the user has just changed the field: `text` holds mask characters and what was typed or pasted.
-/// Of that only TrimPasted counts. False when its bytes don't fit into the room or it holds a control character; then
-/// the value stays as it was.
+/// Blanks and line ends behind what was pasted don't count. False when its bytes don't fit into the room or it holds a
+/// control character; then the value stays as it was.
 bool ApplyEdit(uint8_t* value, size_t room, std::wstring_view text, size_t cursor);

@@ -7,8 +7,6 @@
 #include "uipinprovider/entry_validation.h"
 #include "uipinprovider/key_guard.h"
 
-#include <optional>
-#include <vector>
 #include <wx/bitmap.h>
 #include <wx/dialog.h>
 #include <wx/timer.h>
@@ -109,7 +107,6 @@ protected:
         TIMER_PIN_PAD,   // a message of the PIN pad has been read
         TIMER_CACHE,     // the cached PIN ends
         TIMER_COUNTDOWN, // a second of it has passed
-        TIMER_HELD_KEY,  // Enter or a blank may be held from before the dialog
     };
 
     void bindEvents();
@@ -117,11 +114,7 @@ protected:
     void OnCloseWindow(wxCloseEvent& event);
     void OnActivate(wxActivateEvent& event);
     void OnKeyDown(wxKeyEvent& event);
-    void OnKeyUp(wxKeyEvent& event);
-    /// None for a key that types into a field: that counts when the field has changed.
-    std::optional<CKeyGuard::EInput> getInput(const wxKeyEvent& event, const wxWindow* focus) const;
     void OnPinEntryTimeout(wxTimerEvent& event);
-    void OnHeldKeyTimer(wxTimerEvent& event);
     void OnChannelNotifyEvent(wxThreadEvent& event);
     void OnOkClick(wxCommandEvent& event);
     void OnCancelClick(wxCommandEvent& event);
@@ -147,8 +140,6 @@ protected:
 
     // --- Texts, images and states (pin_dialog_state.cpp)
 
-    /// Those that can have the keyboard.
-    std::vector<wxWindow*> getReachableControls() const;
     void updateControls();
     void updateDetails(const wxString& operationName);
     void showDetails(bool isShown);
@@ -172,9 +163,6 @@ protected:
 
     void bindControls();
     void OnFieldText(EPinEntry entry);
-    /// True when what was typed takes the place of all that was in the field. The sizes are characters: what was typed
-    /// or pasted, and what the edit has left of the former text.
-    bool judgeEdit(EPinEntry entry, size_t typed, size_t kept);
     void OnDetailsToggle(wxCommandEvent& event);
 
     /// The value behind a field; zeros follow it.
@@ -188,6 +176,8 @@ protected:
     void enableOk(bool enable, const wxColour& background);
     /// What Enter does: OK, or while that is disabled, the field that keeps it so.
     void goOn();
+    /// For a value that Enter would only empty: who types the same as the last time means the dialog.
+    bool isTypedAgain();
     /// Empties the fields on the screen; the values stay.
     void clearFields();
     /// Overwrites all values with zeros; their room stays.
@@ -215,6 +205,8 @@ protected:
     uint64_t m_timeout = 0;         // milliseconds; 0: none
     pin_dialog_controls m_controls; // owned by the window
     CSecureBytes m_newValues[2];    // as typed; a value that is too long has room, too
+    CSecureBytes m_clearedValue;    // the last one that Enter has only emptied
+    bool m_wasTypedAgain = false;   // Only once: a column of equal numbers would block the PIN.
     wxString m_pendingStatus;       // a message of the PIN pad that the next key takes away
     int m_cacheSeconds = 0;         // A cached PIN stays valid for so long.
     bool m_areDetailsShown = false;
@@ -227,7 +219,6 @@ protected:
     wxTimer m_padTimer;
     wxTimer m_cacheTimer;
     wxTimer m_countdownTimer;
-    wxTimer m_heldKeyTimer;
 
     wxBitmap m_statusIcons[STATUS_ICON_COUNT];
     wxBitmap m_upImage, m_downImage, m_arrowImage, m_noArrowImage;

@@ -71,10 +71,8 @@ void CUIPinProviderWx::OnCacheOption(wxCommandEvent& event)
     const bool isChoice = hasCacheFlag(UI_PIN_PP_FLAG_CACHE_VALID);
     m_manager.load()->SetParam(UI_CACHE_PIN_PP_ACTIVE, uint64_t{isTicked});
     if (isChoice) {
-        if (isTicked) {
-            clearFields();
-            wipeValues();
-        }
+        clearFields();
+        wipeValues();
         showCacheRow(isTicked);
         GetSizer()->SetSizeHints(this);
     }

@@ -13,6 +13,7 @@
 #include <wx/textctrl.h>
 
 #include <algorithm>
+#include <utility>
 
 void CUIPinProviderWx::bindControls()
 {
@@ -35,8 +36,6 @@ void CUIPinProviderWx::bindControls()
     }
     if (m_controls.detailsLabel != nullptr)
         m_controls.detailsLabel->Bind(wxEVT_HYPERLINK, &CUIPinProviderWx::OnDetailsToggle, this);
-    for (wxWindow* control : getReachableControls())
-        control->Bind(wxEVT_KEY_UP, &CUIPinProviderWx::OnKeyUp, this);
 }
 
 CUIPinProviderWx::value_room CUIPinProviderWx::getValue(EPinEntry entry)
@@ -61,51 +60,28 @@ void CUIPinProviderWx::storeNewValue()
         manager.SetParam(UI_PIN_PP_VALUE_NEW, value.data(), std::min(room, value.size()));
 }
 
-bool CUIPinProviderWx::judgeEdit(EPinEntry entry, size_t typed, size_t kept)
-{
-    using EInput = CKeyGuard::EInput;
-    const CKeyGuard::time now = CKeyGuard::clock::now();
-    const auto isFilled = [this](EPinEntry other) {
-        const value_room value = getValue(other);
-        return m_controls.entries[other].field != nullptr && GetValueLength(value.data, value.size) > 0;
-    };
-    constexpr EPinEntry kEntries[] = {PIN_ENTRY_CURRENT, PIN_ENTRY_NEW, PIN_ENTRY_CONFIRMATION};
-    const bool isAlone = std::none_of(std::begin(kEntries), std::end(kEntries),
-                                      [&](EPinEntry other) { return other != entry && isFilled(other); });
-    // A PIN is pasted as a whole, and so takes the place of digits for another window. A PUK may come in two parts.
-    const bool isPin = m_mode.IsPin() && m_mode.operation == UI_PIN_PP_OP_VERIFY &&
-                       typed >= m_manager.load()->GetParamLong(UI_PIN_PP_VALUE_CURRENT_MIN_SIZE);
-    const bool isPastedAnew = typed > 1 && (isPin || m_keyGuard.IsTextEarly());
-    const bool isWhole = isAlone && (kept == 0 || isPastedAnew);
-    if (typed == 0 || (isWhole && isFilled(entry)))
-        static_cast<void>(m_keyGuard.Judge(isWhole ? EInput::Emptied : EInput::Deletion, now));
-    if (typed == 0)
-        return false;
-    return m_keyGuard.Judge(isWhole ? EInput::Begin : EInput::Text, now) == CKeyGuard::EVerdict::TakeAnew ||
-           isPastedAnew;
-}
-
 void CUIPinProviderWx::OnFieldText(EPinEntry entry)
 {
     wxTextCtrl* field = m_controls.entries[entry].field;
     const value_room value = getValue(entry);
     const long cursor = field->GetInsertionPoint();
-    long behindCursor = field->GetLastPosition() - cursor;
+    const long behindCursor = field->GetLastPosition() - cursor;
     {
         const wxString text = field->GetValue();
-        std::wstring_view edited(text.wc_str(), text.length());
-        const CScopedWipe wipe(const_cast<wchar_t*>(edited.data()), edited.size() * sizeof(wchar_t));
-        const std::wstring_view typed = GetTypedText(edited);
-        if (judgeEdit(entry, TrimPasted(typed).size(), edited.size() - typed.size())) {
-            SecureWipe(value.data, value.size);
-            edited = typed;
-            behindCursor = 0;
-        }
-        ApplyEdit(value.data, value.size, edited, static_cast<size_t>(cursor));
+        const std::wstring_view typed(text.wc_str(), text.length());
+        const CScopedWipe wipe(const_cast<wchar_t*>(typed.data()), typed.size() * sizeof(wchar_t));
+        ApplyEdit(value.data, value.size, typed, static_cast<size_t>(cursor));
     }
     field->ChangeValue(wxString(kMaskCharacter, CountCharacters(value.data, value.size)));
     field->SetInsertionPoint(field->GetLastPosition() - behindCursor); // what was pasted can be shorter now
     validateEntry(entry != PIN_ENTRY_CURRENT);
+
+    const entered_values entered = getEnteredValues();
+    if (std::all_of(std::begin(entered.values), std::end(entered.values),
+                    [](const auto& text) { return text.value_or("").empty(); }))
+        m_keyGuard.ForgetText();
+    else
+        m_keyGuard.Type(CKeyGuard::clock::now());
 }
 
 entered_values CUIPinProviderWx::getEnteredValues()
@@ -164,6 +140,14 @@ void CUIPinProviderWx::goOn()
     const std::optional<EPinEntry> due = FindDueEntry(getEnteredValues());
     if (due && !m_controls.entries[*due].field->HasFocus()) // which would select what is in it
         m_controls.entries[*due].field->SetFocus();
+}
+
+bool CUIPinProviderWx::isTypedAgain()
+{
+    const value_room value = getValue(PIN_ENTRY_CURRENT);
+    CSecureBytes typed(value.data, value.data + GetValueLength(value.data, value.size));
+    typed.swap(m_clearedValue);
+    return !typed.empty() && typed == m_clearedValue && !std::exchange(m_wasTypedAgain, true);
 }
 
 void CUIPinProviderWx::clearFields()

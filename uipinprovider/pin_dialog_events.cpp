@@ -4,7 +4,6 @@
 #include "common/attributes/attribute_store.h"
 #include "common/log/log.h"
 #include "pinui/ui_pin_manager_core.h"
-#include "uipinprovider/gtk_calls.h"
 #include "uipinprovider/masked_entry.h"
 
 #include <algorithm>
@@ -22,8 +21,6 @@ namespace {
 using clock = CKeyGuard::clock;
 
 constexpr int kPadMessageTime = 3000; // ms
-// On GNOME, X11 hears only a little later which keys are held, and keyboards wait longer before they repeat one.
-constexpr int kHeldKeyTime = 200;
 constexpr int kSecond = 1000;
 
 bool IsEnter(const wxKeyEvent& event)
@@ -31,15 +28,11 @@ bool IsEnter(const wxKeyEvent& event)
     return event.GetKeyCode() == WXK_RETURN || event.GetKeyCode() == WXK_NUMPAD_ENTER;
 }
 
-/// What can press a button.
-bool IsPress(const wxKeyEvent& event) { return IsEnter(event) || event.GetKeyCode() == WXK_SPACE; }
-
-/// Others don't tell that somebody is writing: Control also silences a screen reader, and Escape is pressed until the
-/// dialog closes.
+/// Others lead to a button, or don't tell that somebody is writing: Control also silences a screen reader.
 bool IsTyping(const wxKeyEvent& event)
 {
-    constexpr int kOthers[] = {WXK_SHIFT,   WXK_CONTROL,      WXK_ALT,           WXK_CAPITAL,
-                               WXK_NUMLOCK, WXK_WINDOWS_LEFT, WXK_WINDOWS_RIGHT, WXK_ESCAPE};
+    constexpr int kOthers[] = {WXK_TAB, WXK_LEFT,    WXK_RIGHT,   WXK_ESCAPE,       WXK_SHIFT,        WXK_CONTROL,
+                               WXK_ALT, WXK_CAPITAL, WXK_NUMLOCK, WXK_WINDOWS_LEFT, WXK_WINDOWS_RIGHT};
     return std::find(std::begin(kOthers), std::end(kOthers), event.GetKeyCode()) == std::end(kOthers);
 }
 
@@ -52,7 +45,6 @@ void CUIPinProviderWx::bindEvents()
     Bind(wxEVT_ACTIVATE, &CUIPinProviderWx::OnActivate, this);
     Bind(wxEVT_CHAR_HOOK, &CUIPinProviderWx::OnKeyDown, this); // key-down events stay with the focused field
     Bind(wxEVT_TIMER, &CUIPinProviderWx::OnPinEntryTimeout, this);
-    Bind(wxEVT_TIMER, &CUIPinProviderWx::OnHeldKeyTimer, this, TIMER_HELD_KEY);
     Bind(wxEVT_THREAD, &CUIPinProviderWx::OnChannelNotifyEvent, this);
 }
 
@@ -89,7 +81,7 @@ void CUIPinProviderWx::OnOkClick(wxCommandEvent&)
         focusEntry();
         restartEntryTimer();
         // What was pressed while the card took its time comes from here on.
-        m_keyGuard.Refuse(clock::now(), getTriesLeft() == 1);
+        m_keyGuard.Appear(clock::now(), getTriesLeft() == 1);
     }
     LogLeave("CUIPinProviderWx::OnOkClick( %s )\n", TrueFalseCapitals(accepted));
 }
@@ -163,68 +155,37 @@ void CUIPinProviderWx::OnActivate(wxActivateEvent& event)
 {
     event.Skip();
     // Only at first: whoever comes back knows the dialog, and may have a program type the PIN at once.
-    if (!event.GetActive() || std::exchange(m_wasActive, true))
-        return;
-    m_keyGuard.Appear(clock::now(), getTriesLeft() == 1);
-    m_heldKeyTimer.StartOnce(kHeldKeyTime);
-}
-
-void CUIPinProviderWx::OnHeldKeyTimer(wxTimerEvent&)
-{
-    for (const wxKeyCode key : {WXK_RETURN, WXK_NUMPAD_ENTER, WXK_SPACE})
-        if (wxGetKeyState(key))
-            m_keyGuard.HoldPress(key, clock::now());
-}
-
-std::optional<CKeyGuard::EInput> CUIPinProviderWx::getInput(const wxKeyEvent& event, const wxWindow* focus) const
-{
-    using EInput = CKeyGuard::EInput;
-    const auto* field = dynamic_cast<const wxTextCtrl*>(focus);
-    const bool isOnButton = dynamic_cast<const wxButton*>(focus) != nullptr;
-    const bool isTab = event.GetKeyCode() == WXK_TAB;
-    const bool isBlank = event.GetKeyCode() == WXK_SPACE;
-    if (isOnButton && isBlank)
-        return EInput::Blank;
-    const bool canConfirm = m_controls.ok != nullptr && m_controls.ok->IsEnabled();
-    if (IsEnter(event) && (isOnButton || (canConfirm && focus != m_controls.detailsLabel)))
-        return EInput::Enter;
-    if (IsEnter(event) || (isBlank && field == nullptr) || (isTab && field != nullptr && !field->IsEmpty()))
-        return EInput::Step;
-    if (isTab || event.IsKeyInCategory(WXK_CATEGORY_NAVIGATION))
-        return EInput::Move;
-    if (!IsTyping(event))
-        return EInput::Silent;
-    return field == nullptr ? std::optional(EInput::Stray) : std::nullopt;
+    if (event.GetActive() && !std::exchange(m_wasActive, true))
+        m_keyGuard.Appear(clock::now(), getTriesLeft() == 1,
+                          wxGetKeyState(WXK_RETURN) || wxGetKeyState(WXK_NUMPAD_ENTER));
 }
 
 void CUIPinProviderWx::OnKeyDown(wxKeyEvent& event)
 {
     restartEntryTimer();
-    if (IsPress(event) && m_keyGuard.HoldPress(event.GetKeyCode(), clock::now()))
-        return;
     const wxWindow* focus = FindFocus();
-    const std::optional<CKeyGuard::EInput> input = getInput(event, focus);
-    const CKeyGuard::EVerdict verdict = input ? m_keyGuard.Judge(*input, clock::now()) : CKeyGuard::EVerdict::Take;
-    if (verdict == CKeyGuard::EVerdict::Ignore)
-        return;
-    if (verdict == CKeyGuard::EVerdict::TakeAnew) {
-        focusEntry(); // A Tab that was meant for another window, too, has left the field.
-        if (auto* field = dynamic_cast<wxTextCtrl*>(FindFocus()))
-            SendCurrentKey(field);
-        return;
-    }
-    if (verdict == CKeyGuard::EVerdict::Clear) {
-        clearFields();
-        wipeValues();
-        validateEntry(false);
-        showStatus(GetFirstStatus(m_mode, getTriesLeft()));
-        focusEntry();
-        return;
-    }
     const bool isOnButton = dynamic_cast<const wxButton*>(focus) != nullptr;
+    const bool isOnLink = focus != nullptr && focus == m_controls.detailsLabel;
+    const bool canConfirm = isOnButton || (!isOnLink && m_controls.ok != nullptr && m_controls.ok->IsEnabled());
+    if ((IsEnter(event) && canConfirm) || (event.GetKeyCode() == WXK_SPACE && isOnButton)) {
+        CKeyGuard::EVerdict verdict = m_keyGuard.Press(clock::now(), !IsEnter(event));
+        if (verdict == CKeyGuard::EVerdict::Clear && isTypedAgain())
+            verdict = CKeyGuard::EVerdict::Take;
+        if (verdict == CKeyGuard::EVerdict::Clear && !m_mode.isPinPad) {
+            clearFields();
+            wipeValues();
+            validateEntry(false);
+            showStatus(GetFirstStatus(m_mode, getTriesLeft()));
+            focusEntry();
+        }
+        if (verdict != CKeyGuard::EVerdict::Take)
+            return;
+    } else if (isOnButton && IsTyping(event)) {
+        m_keyGuard.Stray(clock::now());
+    }
     if (!IsEnter(event) || isOnButton) {
         event.Skip();
-    } else if (focus != nullptr && focus == m_controls.detailsLabel) {
+    } else if (isOnLink) {
         wxCommandEvent click;
         OnDetailsToggle(click);
     } else {
@@ -232,13 +193,6 @@ void CUIPinProviderWx::OnKeyDown(wxKeyEvent& event)
         // that time would change the PIN.
         goOn();
     }
-}
-
-void CUIPinProviderWx::OnKeyUp(wxKeyEvent& event)
-{
-    event.Skip();
-    if (IsPress(event))
-        m_keyGuard.ReleasePress(event.GetKeyCode());
 }
 
 void CUIPinProviderWx::restartEntryTimer()

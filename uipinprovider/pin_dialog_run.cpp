@@ -61,8 +61,8 @@ void LoadCatalog(const char* language)
 
 CUIPinProviderWx::CUIPinProviderWx(wxWindow* parentWindow, int caller)
     : CUIPinProvider(false), m_entryTimer(this, TIMER_ENTRY), m_padTimer(this, TIMER_PIN_PAD),
-      m_cacheTimer(this, TIMER_CACHE), m_countdownTimer(this, TIMER_COUNTDOWN), m_heldKeyTimer(this, TIMER_HELD_KEY),
-      m_parentWindow(parentWindow), m_caller(caller)
+      m_cacheTimer(this, TIMER_CACHE), m_countdownTimer(this, TIMER_COUNTDOWN), m_parentWindow(parentWindow),
+      m_caller(caller)
 {
     LogEnter("CUIPinProviderWx::CUIPinProviderWx(%p,0x%.8x)\n", parentWindow, caller);
     bindEvents();

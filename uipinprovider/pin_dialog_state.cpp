@@ -67,20 +67,6 @@ std::string ToText(const char* text) { return text != nullptr ? text : ""; }
 
 } // namespace
 
-std::vector<wxWindow*> CUIPinProviderWx::getReachableControls() const
-{
-    const auto& entries = m_controls.entries;
-    std::vector<wxWindow*> controls = {entries[PIN_ENTRY_CURRENT].field,
-                                       entries[PIN_ENTRY_NEW].field,
-                                       entries[PIN_ENTRY_CONFIRMATION].field,
-                                       m_controls.cacheOption,
-                                       m_controls.ok,
-                                       m_controls.cancel,
-                                       m_controls.detailsLabel};
-    controls.erase(std::remove(controls.begin(), controls.end(), nullptr), controls.end());
-    return controls;
-}
-
 void CUIPinProviderWx::updateControls()
 {
     LogEnter("CUIPinProviderWx::updateControls()\n");
@@ -197,8 +183,17 @@ void CUIPinProviderWx::showStatus(EStatusIcon icon, const wxString& text)
     SetImage(m_controls.statusIcon, m_statusIcons[icon]);
     SetText(m_controls.statusText, text);
     const wxString prompt = m_controls.padPrompt != nullptr ? m_controls.padPrompt->GetLabelText() + " " : "";
-    for (wxWindow* control : getReachableControls())
-        SetDescription(control, prompt + text);
+    const auto& entries = m_controls.entries;
+    wxWindow* const reachable[] = {entries[PIN_ENTRY_CURRENT].field,
+                                   entries[PIN_ENTRY_NEW].field,
+                                   entries[PIN_ENTRY_CONFIRMATION].field,
+                                   m_controls.cacheOption,
+                                   m_controls.ok,
+                                   m_controls.cancel,
+                                   m_controls.detailsLabel};
+    for (wxWindow* control : reachable)
+        if (control != nullptr)
+            SetDescription(control, prompt + text);
     if (GetSizer()->CalcMin().x > GetClientSize().x)
         GetSizer()->SetSizeHints(this); // a long message with large letters
 }

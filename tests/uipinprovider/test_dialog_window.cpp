@@ -403,17 +403,14 @@ TEST_F(DialogWindow, AsksNothingOfTheCardForSomebodyWhoHasNotSeenIt)
         const char* later;
         const char* decision;
     } rows[] = {
-        {UI_PIN_PP_OP_VERIFY | kPin, "1 2 3 4 Return", "Return", "OK 1234;"},
+        {UI_PIN_PP_OP_VERIFY | kPin, "1 2 3 4 Return", "1 2 3 4 Return", "OK 1234;"},
         {UI_PIN_PP_OP_VERIFY | kPin, "1 2 KP_3 4", "KP_5 6 7 8 Return 5 6 7 8 Return", "OK 5678;"}, // emptied first
-        {UI_PIN_PP_OP_VERIFY | kPin, "1 2 Tab 3 4", "5 6 7 8 Return", "OK 5678;"},
-        {UI_PIN_PP_OP_VERIFY | kPin, "1 2 3 4", "shift+Insert Return", "OK 4321;"},
+        {UI_PIN_PP_OP_VERIFY | kPin, "1 2 Tab 3 4", "5 6 7 8 Return 5 6 7 8 Return", "OK 5678;"},
         {UI_PIN_PP_OP_CHANGE | kPin, "1 2 3 4 Tab", "5 6 7 8 Return 5 6 7 8 Return", ""}, // emptied, too
         {kCachedPin, "Return", "Return", "OK ;"},
         {kCachedPin, "space", "space", "OK ;"},
         {kCachedPin, "KP_1 KP_2 Return", "Return", "OK ;"},
     };
-    const wxClipboardLocker clipboard;
-    wxTheClipboard->SetData(new wxTextDataObject("4321"));
     for (const auto& row : rows) {
         SCOPED_TRACE(std::string(row.early) + ", " + row.later);
         CTestManager manager(row.operation);
@@ -427,14 +424,12 @@ TEST_F(DialogWindow, AsksNothingOfTheCardForSomebodyWhoHasNotSeenIt)
         Act(std::string("key --delay 0 ") + row.later + " 5 6 7 8 Return"); // The refusal can't have been seen, either.
         Look(); // A button that is pressed by key takes a while.
         EXPECT_EQ(row.decision, manager.decisions);
-        EXPECT_EQ("5678", manager.GetCurrent()) << "waits to be confirmed";
-        EXPECT_EQ(wxString(kMaskCharacter, 4), dialog.GetField(PIN_ENTRY_CURRENT)->GetValue());
     }
 }
 
 TEST_F(DialogWindow, IsNotConfirmedByAKeyThatIsStillHeldFromBefore)
 {
-    for (const char* key : {"Return", "space"}) {
+    for (const char* key : {"Return", "KP_Enter", "space"}) {
         CTestManager manager(kCachedPin);
         CTestDialog dialog(manager);
         ReadCommand(std::string("xdotool keydown ") + key);
@@ -442,6 +437,19 @@ TEST_F(DialogWindow, IsNotConfirmedByAKeyThatIsStillHeldFromBefore)
         Wait(std::chrono::milliseconds(1500));
         Act(std::string("keyup ") + key);
         EXPECT_EQ("", manager.decisions) << key;
+    }
+}
+
+TEST_F(DialogWindow, TellsTheArrowKeysOfAListFromThoseThatLeadToCancel)
+{
+    const std::pair<const char*, const char*> rows[] = {{"Down Return", ""}, {"Right Return", "Cancel;"}};
+    for (const auto& [keys, decision] : rows) {
+        CTestManager manager(kCachedPin);
+        CTestDialog dialog(manager);
+        dialog.Appear();
+        Act(std::string("key ") + keys);
+        Look();
+        EXPECT_EQ(decision, manager.decisions) << keys;
     }
 }
 
@@ -504,9 +512,6 @@ TEST_F(DialogWindow, TakesAPastedPinWithoutWhatStoodBehindIt)
     }
     Act("key 3");
     EXPECT_EQ("1é35", manager.GetCurrent());
-    wxTheClipboard->SetData(new wxTextDataObject("4321")); // a whole PIN
-    Act("key shift+Insert");
-    EXPECT_EQ("4321", manager.GetCurrent());
 }
 
 TEST_F(DialogWindow, WarnsOfAnythingButDigits)
@@ -578,17 +583,6 @@ TEST_F(DialogWindow, LetsTheUserTypeInsteadOfUsingTheCachedPin)
     Act("key Tab space"); // and back again
     EXPECT_EQ("", manager.GetCurrent());
     EXPECT_FALSE(dialog.Asks(PIN_ENTRY_CURRENT));
-    EXPECT_TRUE(dialog.m_controls.ok->HasFocus());
-}
-
-TEST_F(DialogWindow, OutlivesDigitsForAFieldThatHasGone)
-{
-    CTestManager manager(kCachedPin);
-    CTestDialog dialog(manager);
-    dialog.Appear();
-    Act("key shift+Tab 1 space 1 2 Tab space"); // unticks the box and ticks it again
-    Wait(std::chrono::milliseconds(1300));
-    Act("key 5");
     EXPECT_TRUE(dialog.m_controls.ok->HasFocus());
 }
 

@@ -98,7 +98,7 @@ TEST_F(PinDialog, TakesNothingOfWhatIsTypedOnWhileItAppears)
     std::atomic<bool> isSeen = false;
     auto typing = std::async(std::launch::async, [&] {
         while (!isSeen)
-            ReadCommand("xdotool key --delay 70 $(yes 1 2 5 0 Return | head -10)");
+            ReadCommand("xdotool key --delay 70 1 2 5 0 Return 2 3 7 5 Return");
     });
     EXPECT_EQ(UI_PIN_PP_RESULT_OK, Run([&](const std::string&) {
                   std::this_thread::sleep_for(2s);
