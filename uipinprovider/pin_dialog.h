@@ -3,7 +3,6 @@
 
 #include "common/bytes/secure_bytes.h"
 #include "pinui/ui_pin_provider.h"
-#include "uipinprovider/display_watch.h"
 #include "uipinprovider/entry_validation.h"
 #include "uipinprovider/key_guard.h"
 
@@ -214,7 +213,6 @@ protected:
     bool m_wasActive = false;
     CKeyGuard m_keyGuard;
 
-    CDisplayWatch m_displayWatch;
     wxTimer m_entryTimer;
     wxTimer m_padTimer;
     wxTimer m_cacheTimer;

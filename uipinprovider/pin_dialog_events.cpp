@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <chrono>
 #include <climits>
+#include <unistd.h>
 #include <utility>
 #include <wx/button.h>
 #include <wx/checkbox.h>
@@ -22,6 +23,7 @@ using clock = CKeyGuard::clock;
 
 constexpr int kPadMessageTime = 3000; // ms
 constexpr int kSecond = 1000;
+constexpr int kGraceTime = 6; // s
 
 bool IsEnter(const wxKeyEvent& event)
 {
@@ -35,6 +37,10 @@ bool IsTyping(const wxKeyEvent& event)
                                WXK_ALT, WXK_CAPITAL, WXK_NUMLOCK, WXK_WINDOWS_LEFT, WXK_WINDOWS_RIGHT};
     return std::find(std::begin(kOthers), std::end(kOthers), event.GetKeyCode()) == std::end(kOthers);
 }
+
+/// Ends the program when the dialog is still open some seconds after these milliseconds: a display far away may have
+/// fallen asleep, and then no timer of the thread that shows the dialog runs.
+void EndInTime(int timeout) { alarm(timeout / kSecond + kGraceTime); }
 
 } // namespace
 
@@ -59,7 +65,7 @@ void CUIPinProviderWx::endRun(int result)
 {
     if (!IsModal())
         return;
-    m_displayWatch.Expect(0);
+    EndInTime(0);
     EndModal(result);
 }
 
@@ -200,14 +206,15 @@ void CUIPinProviderWx::restartEntryTimer()
     stopEntryTimer();
     if (m_mode.isPinPad || m_timeout == 0)
         return;
-    m_entryTimer.StartOnce(static_cast<int>(std::min<uint64_t>(m_timeout, INT_MAX)));
-    m_displayWatch.Expect(m_timeout);
+    const int timeout = static_cast<int>(std::min<uint64_t>(m_timeout, INT_MAX));
+    m_entryTimer.StartOnce(timeout);
+    EndInTime(timeout);
 }
 
 void CUIPinProviderWx::stopEntryTimer()
 {
     m_entryTimer.Stop();
-    m_displayWatch.ExpectNothing();
+    alarm(0);
 }
 
 void CUIPinProviderWx::OnPinEntryTimeout(wxTimerEvent& event)

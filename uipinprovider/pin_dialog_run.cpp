@@ -10,6 +10,8 @@
 #include "uipinprovider/gtk_calls.h"
 #include "uipinprovider/images/window_icon.xpm"
 
+#include <csignal>
+#include <unistd.h>
 #include <utility>
 #include <wx/app.h>
 #include <wx/icon.h>
@@ -133,11 +135,11 @@ uint64_t CUIPinProviderWx::runWindow(int* result)
                 wxCAPTION | wxSYSTEM_MENU | wxSTAY_ON_TOP | wxTAB_TRAVERSAL | closeBox))
         return kErrorCanNotComplete;
     createWindow();
-    m_displayWatch.Start();
+    signal(SIGALRM, SIG_DFL); // The application may have it ignored.
     restartEntryTimer();
     LogPrint(LOG_INFO, "Call 'ShowModal'.\n");
     *result = ShowModal();
-    m_displayWatch.ExpectNothing();
+    alarm(0);
     return 0;
 }
 
