@@ -73,6 +73,10 @@ TEST_F(KeySettings, AreTakenInWholeGroups)
         {signing + " -DTALVO_MODULE_KEY=$PWD/own.der", false, "Generating done"},
         {signing + mask, true, "left out: TALVO_EID_KEY_MATERIAL, TALVO_EID_ISSUER_MODULUS"},
         {eid, true, "everybody could sign"},
+        {"-DTALVO_TERMINAL_KEY=$PWD/own.pem", true, "both in DER"},
+        {"-DTALVO_TERMINAL_KEY=308187020100", true, "both in DER"}, // PKCS#8
+        {"-DTALVO_TERMINAL_CERTIFICATE=$PWD/own.pem", true, "both in DER"},
+        {"-DTALVO_TERMINAL_CERTIFICATE=7f2100", true, "left out: TALVO_CARD_ENCRYPTION_KEY"},
         {"-DTALVO_SIGNING_KEY=$PWD/own.der", true, "not the file of a private RSA key"},
         {"-DTALVO_SIGNING_KEY='" SOURCE_FOLDER "/tests/support/signing_key.pem' -DTALVO_MODULE_KEY=$PWD/own.der", true,
          "does not belong"},
