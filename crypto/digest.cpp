@@ -5,6 +5,7 @@
 #include "common/bytes/secure_bytes.h"
 
 #include <cstring>
+#include <iterator>
 #include <mbedtls/oid.h>
 #include <new>
 
@@ -33,7 +34,7 @@ mbedtls_md_type_t GetMbedTlsDigest(uint64_t type)
 {
     constexpr mbedtls_md_type_t kTypes[] = {MBEDTLS_MD_NONE,   MBEDTLS_MD_MD5,    MBEDTLS_MD_SHA1,  MBEDTLS_MD_SHA224,
                                             MBEDTLS_MD_SHA256, MBEDTLS_MD_SHA384, MBEDTLS_MD_SHA512};
-    return type <= DIGEST_SHA512 ? kTypes[type] : MBEDTLS_MD_NONE;
+    return type < std::size(kTypes) ? kTypes[type] : MBEDTLS_MD_NONE;
 }
 
 std::unique_ptr<CDigest> CDigest::Create(uint64_t type)

@@ -15,6 +15,7 @@ enum digest_type : uint64_t
     DIGEST_SHA256 = 4,
     DIGEST_SHA384 = 5,
     DIGEST_SHA512 = 6,
+    DIGEST_LAST = DIGEST_SHA512,
 };
 
 enum digest_format : uint64_t

@@ -29,7 +29,7 @@ bool IsMechanismFor(uint32_t mechanism_row::*use, uint64_t scheme, uint64_t dige
 {
     for (const mechanism_row& row : kMechanisms)
         if (row.scheme == scheme)
-            return digest <= DIGEST_SHA512 && (row.*use & Bit(digest)) != 0;
+            return digest <= DIGEST_LAST && (row.*use & Bit(digest)) != 0;
     return false;
 }
 

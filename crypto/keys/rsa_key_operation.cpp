@@ -12,7 +12,7 @@ namespace {
 /// The SHA digest of this length, for data that already is one.
 mbedtls_md_type_t FindShaByLength(uint64_t length)
 {
-    for (uint64_t type = DIGEST_SHA1; type <= DIGEST_SHA512; ++type)
+    for (uint64_t type = DIGEST_SHA1; type <= DIGEST_LAST; ++type)
         if (mbedtls_md_get_size(mbedtls_md_info_from_type(GetMbedTlsDigest(type))) == length)
             return GetMbedTlsDigest(type);
     return MBEDTLS_MD_NONE;

@@ -78,7 +78,7 @@ TEST_F(RsaKey, SignsRawData)
 
 TEST_F(RsaKey, TakesTheDigestOfPssFromTheLengthOfTheData)
 {
-    for (uint64_t type = DIGEST_SHA1; type <= DIGEST_SHA512; ++type) {
+    for (uint64_t type = DIGEST_SHA1; type <= DIGEST_LAST; ++type) {
         const auto digest = CDigest::Create(type);
         digest->Digest(kMessage.data(), kMessage.size());
         Bytes hash(digest->GetResult(nullptr, DIGEST_FORMAT_RAW));
