@@ -30,9 +30,8 @@ void CKeyGuard::Type(time now)
 
 void CKeyGuard::Stray(time now)
 {
-    if (m_text == EText::None)
-        m_text = EText::Foreign;
     m_typingEnd = std::max(m_typingEnd, now + kTypingPause);
+    Type(now);
 }
 
 CKeyGuard::EVerdict CKeyGuard::Press(time now, bool isBlank)

@@ -19,7 +19,7 @@ public:
         Clear, // Only empty the fields.
     };
 
-    /// The dialog comes up, or has refused a value. Keys can come sooner. `isPressHeld`: Enter or a blank is down.
+    /// The dialog comes up, or has refused a value. Keys can come sooner. `isPressHeld`: Enter is down.
     void Appear(time now, bool isLastTry, bool isPressHeld = false);
     /// What is in the fields has changed.
     void Type(time now);

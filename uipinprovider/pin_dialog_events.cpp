@@ -30,10 +30,10 @@ bool IsEnter(const wxKeyEvent& event)
     return event.GetKeyCode() == WXK_RETURN || event.GetKeyCode() == WXK_NUMPAD_ENTER;
 }
 
-/// Others lead to a button, or don't tell that somebody is writing: Control also silences a screen reader.
+/// Others lead from OK to Cancel, or don't tell that somebody is writing: Control also silences a screen reader.
 bool IsTyping(const wxKeyEvent& event)
 {
-    constexpr int kOthers[] = {WXK_TAB, WXK_LEFT,    WXK_RIGHT,   WXK_ESCAPE,       WXK_SHIFT,        WXK_CONTROL,
+    constexpr int kOthers[] = {WXK_TAB, WXK_RIGHT,   WXK_ESCAPE,  WXK_SHIFT,        WXK_CONTROL,
                                WXK_ALT, WXK_CAPITAL, WXK_NUMLOCK, WXK_WINDOWS_LEFT, WXK_WINDOWS_RIGHT};
     return std::find(std::begin(kOthers), std::end(kOthers), event.GetKeyCode()) == std::end(kOthers);
 }

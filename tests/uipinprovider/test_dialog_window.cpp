@@ -442,7 +442,8 @@ TEST_F(DialogWindow, IsNotConfirmedByAKeyThatIsStillHeldFromBefore)
 
 TEST_F(DialogWindow, TellsTheArrowKeysOfAListFromThoseThatLeadToCancel)
 {
-    const std::pair<const char*, const char*> rows[] = {{"Down Return", ""}, {"Right Return", "Cancel;"}};
+    const std::pair<const char*, const char*> rows[] = {
+        {"Down Return", ""}, {"Left Return", ""}, {"Right Return", "Cancel;"}};
     for (const auto& [keys, decision] : rows) {
         CTestManager manager(kCachedPin);
         CTestDialog dialog(manager);
