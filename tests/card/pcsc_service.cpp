@@ -167,10 +167,12 @@ std::string PcscService::plug(const std::string& reader, PinPadMode mode)
     writeFile(fileOf(reader, ".pad"), nameOf(mode));
     std::ofstream(fileOf(reader, ""));
 
+    // The service can list a reader a moment before it has added these numbers to the name.
+    const size_t length = (reader + " 00 00").size();
     std::string name;
     waitFor("a reader", [&] {
         for (const std::string& listed : listReaders())
-            if (std::find(before.begin(), before.end(), listed) == before.end())
+            if (listed.size() >= length && std::find(before.begin(), before.end(), listed) == before.end())
                 name = listed;
         return !name.empty();
     });
