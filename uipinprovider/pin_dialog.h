@@ -175,7 +175,7 @@ protected:
     void enableOk(bool enable, const wxColour& background);
     /// What Enter does: OK, or while that is disabled, the field that keeps it so.
     void goOn();
-    /// For a value that Enter would only empty: who types the same as the last time means the dialog.
+    /// For a value that Enter would only empty: who types the same as the last time means the dialog. Remembers it.
     bool isTypedAgain();
     /// Empties the fields on the screen; the values stay.
     void clearFields();

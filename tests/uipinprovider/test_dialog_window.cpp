@@ -402,11 +402,12 @@ TEST_F(DialogWindow, AsksNothingOfTheCardForSomebodyWhoHasNotSeenIt)
         const char* early;
         const char* later;
         const char* decision;
+        const char* left = ""; // in the first field
     } rows[] = {
         {UI_PIN_PP_OP_VERIFY | kPin, "1 2 3 4 Return", "1 2 3 4 Return", "OK 1234;"},
         {UI_PIN_PP_OP_VERIFY | kPin, "1 2 KP_3 4", "KP_5 6 7 8 Return 5 6 7 8 Return", "OK 5678;"}, // emptied first
         {UI_PIN_PP_OP_VERIFY | kPin, "1 2 Tab 3 4", "5 6 7 8 Return 5 6 7 8 Return", "OK 5678;"},
-        {UI_PIN_PP_OP_CHANGE | kPin, "1 2 3 4 Tab", "5 6 7 8 Return 5 6 7 8 Return", ""}, // emptied, too
+        {UI_PIN_PP_OP_CHANGE | kPin, "1 2 3 4 Tab", "5 6 7 8 Return 5 6 7 8 Return", "", "5678"}, // emptied, too
         {kCachedPin, "Return", "Return", "OK ;"},
         {kCachedPin, "space", "space", "OK ;"},
         {kCachedPin, "KP_1 KP_2 Return", "Return", "OK ;"},
@@ -424,6 +425,8 @@ TEST_F(DialogWindow, AsksNothingOfTheCardForSomebodyWhoHasNotSeenIt)
         Act(std::string("key --delay 0 ") + row.later + " 5 6 7 8 Return"); // The refusal can't have been seen, either.
         Look(); // A button that is pressed by key takes a while.
         EXPECT_EQ(row.decision, manager.decisions);
+        EXPECT_EQ(row.left, manager.GetCurrent());
+        EXPECT_EQ(wxString(kMaskCharacter, strlen(row.left)), dialog.GetField(PIN_ENTRY_CURRENT)->GetValue());
     }
 }
 
@@ -584,6 +587,17 @@ TEST_F(DialogWindow, LetsTheUserTypeInsteadOfUsingTheCachedPin)
     Act("key Tab space"); // and back again
     EXPECT_EQ("", manager.GetCurrent());
     EXPECT_FALSE(dialog.Asks(PIN_ENTRY_CURRENT));
+    EXPECT_TRUE(dialog.m_controls.ok->HasFocus());
+}
+
+TEST_F(DialogWindow, OutlivesDigitsForAFieldThatHasGone)
+{
+    CTestManager manager(kCachedPin);
+    CTestDialog dialog(manager);
+    dialog.Appear();
+    Act("key shift+Tab 1 space 1 2 Tab space"); // unticks the box and ticks it again
+    Wait(std::chrono::milliseconds(1300));
+    Act("key 5");
     EXPECT_TRUE(dialog.m_controls.ok->HasFocus());
 }
 

@@ -162,6 +162,7 @@ TEST_F(PinDialog, ClosesAlsoWhenItsDisplayHasStalled)
     EXPECT_FALSE(manager.Show(&result));
     person.join();
     manager.Final(false);
+    EXPECT_NE(std::string::npos, moduleLog.GetText().find("killed by signal : " + std::to_string(SIGALRM)));
 }
 
 TEST_F(PinDialog, CanBeCancelled)
