@@ -16,6 +16,7 @@ constexpr size_t kPathAndLengthsSize = kPathSize + 1 + 2 * kLengthSize;
 constexpr size_t kLengthsSize = 3 * kLengthSize; // stored length, capacity, length before compression
 
 constexpr uint8_t kReadableWithoutLogin = 0x01;
+constexpr uint8_t kRemovable = 0x08;
 
 // P1 and P2 of the create and delete commands.
 constexpr uint16_t kNewDirectory = 0x0001;
@@ -71,7 +72,9 @@ EidFiles::EidFiles(size_t memory, const EidPins& pins) : m_memory(memory), m_pin
 void EidFiles::put(const std::string& directory, const std::string& name, const Bytes& content)
 {
     const Bytes stored = content.empty() ? content : content + Bytes{checksum(content)};
-    m_directories[toName(directory)][toName(name)] = {kPublic, stored.size(), content.size(), stored};
+    File& file = m_directories[toName(directory)][toName(name)] = {kPublic, stored.size(), content.size(), stored};
+    if (m_pins.isStrict() && name == "cmapfile")
+        file.access &= ~kRemovable;
 }
 
 EidFiles::File* EidFiles::find(const std::string& directory, const std::string& name)
@@ -132,7 +135,7 @@ CardAnswer EidFiles::create(const CardCommand& command)
 void EidFiles::resize(const Bytes& data, bool keepsCapacity)
 {
     File& file = fileAt(data);
-    if (&file != find("", "cardcf")) // the host raises its counters after the login has ended
+    if (&file != find("", "cardcf") || m_pins.isStrict())
         demandChangeRight();
     const size_t length = lengthAt(data, kPathSize + 1);
     demand(length <= file.capacity + (keepsCapacity ? 0 : freeBytes()), kNoRoom);
@@ -178,6 +181,7 @@ CardAnswer EidFiles::remove(const CardCommand& command)
     demand(data.size() == (isFile ? kPathSize : kNameSize), kWrongLength);
     demandChangeRight();
     if (isFile) {
+        demand(fileAt(data).access & kRemovable, kNotAllowed);
         demand(directoryAt(data).erase(tail(data, kNameSize)) == 1, kNoFile);
     } else {
         demand(data != toName(""), kNotAllowed);

@@ -60,7 +60,7 @@ Bytes newValue(uint8_t index, const Bytes& given)
 } // namespace
 
 EidPins::EidPins(const EidProfile& profile, CardRandom& random)
-    : m_random(random), m_offersSessionPins(profile.sessionPins)
+    : m_random(random), m_offersSessionPins(profile.sessionPins), m_isStrict(profile.strict)
 {
     m_pins[kUser] = {toBlock(profile.userPin), profile.userTries, {}};
     m_pins[kAdmin] = {toBlock(profile.adminPin), profile.adminTries, {}};
@@ -108,7 +108,6 @@ void EidPins::check(uint8_t index, const Bytes& presented)
     pin.tries = kMaxTries;
 }
 
-/// A wrong session PIN costs no try of the PIN itself.
 void EidPins::checkSessionPin(uint8_t index, const Bytes& presented)
 {
     Pin& pin = m_pins[index];
@@ -118,7 +117,9 @@ void EidPins::checkSessionPin(uint8_t index, const Bytes& presented)
         pin.sessionTries = kMaxTries;
         return;
     }
-    if (!pin.sessionPin.empty() && --pin.sessionTries == 0)
+    if (m_isStrict)
+        --pin.tries;
+    else if (!pin.sessionPin.empty() && --pin.sessionTries == 0)
         pin.sessionPin.clear();
     throw CardRefusal(kWrongPin | pin.tries);
 }
@@ -139,13 +140,14 @@ CardAnswer EidPins::change(const CardCommand& command)
     demand(command.data.size() >= kHeader, kWrongLength);
     const size_t length = command.data[0] & kLengthBits;
     demand(command.data.size() >= kHeader + length, kWrongLength);
-    const Bytes value = newValue(target, tail(command.data, kHeader + length));
 
     const bool isOwn = authenticator == target;
     demand(isOwn || (kDescriptors[target].administrators >> authenticator & 1), kNotAllowed);
     if (!isOwn || !m_pins[target].value.empty())
         check(authenticator, slice(command.data, kHeader, length));
-    m_pins[target] = {value, kMaxTries, {}};
+    if (m_isStrict)
+        m_roles |= kDescriptors[authenticator].role;
+    m_pins[target] = {newValue(target, tail(command.data, kHeader + length)), kMaxTries, {}};
     return {};
 }
 

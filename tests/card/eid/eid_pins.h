@@ -40,6 +40,8 @@ public:
     /// The masks of the authenticated roles; 0 when there is none.
     uint8_t roles() const { return m_roles; }
     uint8_t triesLeft(Index index) const { return m_pins[index].tries; }
+    /// Then a wrong session PIN costs a try of the PIN, and whoever proves a PIN to change one is authenticated.
+    bool isStrict() const { return m_isStrict; }
 
     /// The user and administrator PINs become never set.
     void erase();
@@ -65,6 +67,7 @@ private:
 
     CardRandom& m_random;
     const bool m_offersSessionPins;
+    const bool m_isStrict;
     std::array<Pin, kCount> m_pins;
     uint8_t m_roles = 0;
     Bytes m_challenge;

@@ -14,6 +14,7 @@ const ProfileField<Member> kFields[] = {
     {"sessionPins", &EidProfile::sessionPins, true, "0: the applet offers no session PINs"},
     {"recyclable", &EidProfile::recyclable, true, "1: the card can be emptied without a PIN"},
     {"deviceCertificate", &EidProfile::deviceCertificate, true, "1: comes with a key and its certificate"},
+    {"strict", &EidProfile::strict, true, "1: the card is as strict as a real one may be"},
     {"memory", &EidProfile::memory, true, "room for files, in units of 1024 bytes"},
     {"userPin", &EidProfile::userPin, false, "the user PIN; empty: never set"},
     {"adminPin", &EidProfile::adminPin, false, "the administrator PIN; empty: never set"},

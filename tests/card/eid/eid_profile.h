@@ -13,6 +13,7 @@ struct EidProfile
     bool sessionPins = true;        // the applet tells that it can make session PINs
     bool recyclable = false;        // anybody may empty the card
     bool deviceCertificate = false; // container 0 holds the key of a certificate in the device object
+    bool strict = false;            // as a real card may be; the README tells how
     uint8_t memory = 64;            // for files, in units of 1024 bytes
 
     std::string userPin = "1234"; // empty: never set
