@@ -9,6 +9,8 @@ using namespace cardlib;
 
 namespace {
 
+constexpr uint8_t kReadableWithoutLogin = 0x01; // in the access byte
+
 /// No reader takes such a name for that of a container or a data object. Both root stores have the same name.
 file_path NameCopy(const file_path& path)
 {
@@ -43,15 +45,17 @@ BKMD_RESULT StoreCopy(BKMD_CARD_DATA& card, const file_path& path, const CCardBu
     if (GetFileInfo(card, path, info) != 0)
         return 0;
     const file_path copy = NameCopy(path);
-    const auto create = [&] { return CreateEmptyFile(card, copy, info.access, content.GetLength()); };
+    // The copy must be deletable, which the issuer's own files need not be.
+    const uint8_t access = info.access & kReadableWithoutLogin ? BK_MD_ACCESS_PUBLIC : BK_MD_ACCESS_PRIVATE;
+    const auto create = [&] { return CreateEmptyFile(card, copy, access, content.GetLength()); };
     BKMD_RESULT result = create();
     if (result == kErrorFileExists) {
         // An interruption has left it. When it stands in for the file, the content was read from it.
         hasCopy = HasContent(card, copy, content);
         if (hasCopy)
             return 0;
-        if (DeleteOneFile(card, copy) == 0)
-            result = create();
+        // One that nobody may delete is written over.
+        result = DeleteOneFile(card, copy) == SCARD_W_SECURITY_VIOLATION ? 0 : create();
     }
     if (result != 0)
         return 0;
@@ -61,7 +65,7 @@ BKMD_RESULT StoreCopy(BKMD_CARD_DATA& card, const file_path& path, const CCardBu
         result = write(); // one refusal is not the card's last word
     hasCopy = result == 0;
     if (!hasCopy)
-        (void)DeleteOneFile(card, copy);
+        (void)DeleteCopy(card, path);
     return result == SCARD_E_WRITE_TOO_MANY ? 0 : result;
 }
 
@@ -93,7 +97,11 @@ BKMD_RESULT cardlib::ReadFileOrCopy(BKMD_CARD_DATA& card, const file_path& path,
 
 BKMD_RESULT cardlib::DeleteCopy(BKMD_CARD_DATA& card, const file_path& path)
 {
-    return IgnoreAbsence(DeleteOneFile(card, NameCopy(path)));
+    BKMD_RESULT result = DeleteOneFile(card, NameCopy(path));
+    // Earlier versions have left copies that nobody may delete. No reader heeds an empty one.
+    if (result == SCARD_W_SECURITY_VIOLATION)
+        result = WriteWholeFile(card, NameCopy(path), nullptr, 0, false);
+    return IgnoreAbsence(result);
 }
 
 BKMD_RESULT BKMD_RewriteFile(BKMD_CARD_DATA& card, const char* directory, const char* file, const void* data,

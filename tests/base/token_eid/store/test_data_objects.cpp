@@ -35,6 +35,16 @@ TEST(EidData, CanBeDestroyedAgainWhenTheCardsAnswerWasLost)
     EXPECT_EQ(CKR_OK, session.destroy(object));
 }
 
+TEST(EidData, IsDestroyedAlsoWhenTheCardTakesItsCopyForOneThatNobodyMayDelete)
+{
+    EidModule module;
+    const Session session = module.openAsUser();
+    const CK_OBJECT_HANDLE object = session.add(dataObject("note", {1}));
+    module.card().fault(CardFault::Status, 1, kInsDeleteFile, 0x6985);
+    EXPECT_EQ(CKR_OK, session.destroy(object));
+    EXPECT_EQ(Names{}, filesIn(module, kVendor));
+}
+
 TEST(EidData, ThatIsPrivateIsShownOnlyAfterTheCardHasSeenThePin)
 {
     EidModule module;

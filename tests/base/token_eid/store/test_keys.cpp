@@ -152,6 +152,25 @@ TEST(EidGeneration, LetsEachHalfKeepItsIdentifierOrTakeTheOthers)
     expectSameAfterRestart(module, session);
 }
 
+TEST(EidGeneration, GoesOnWhereNobodyMayDeleteTheContainerMap)
+{
+    for (const bool hasOldCopy : {false, true}) { // earlier versions left one that nobody may delete either
+        EidSetup setup;
+        setup.profile.strict = true;
+        EidModule module(setup);
+        if (hasOldCopy) {
+            module.card().inside().files().put(kVendor, "-cmapfil", Bytes(kMapRecordSize));
+            fileOf(module, kVendor, "-cmapfil").access = fileOf(module, kMscp, "cmapfile").access;
+        }
+        const Session session = module.openAsUser();
+        const KeyPair first = session.generateRsa(1024);
+        ASSERT_EQ(CKR_OK, first.code);
+        ASSERT_EQ(CKR_OK, session.destroy(first.privateKey));
+        EXPECT_EQ(CKR_OK, session.generateRsa(1024).code);
+        EXPECT_EQ(hasOldCopy ? (Names{"-cmapfil", "cont00"}) : Names{"cont00"}, filesIn(module, kVendor));
+    }
+}
+
 TEST(EidGeneration, RefusesWhatTheCardCannotMake)
 {
     const std::pair<Attributes, CK_RV> rows[] = {
