@@ -112,13 +112,14 @@ BKMD_RESULT BKMD_FreeNonAuthenticated(BKMD_CARD_DATA& card)
         return result;
     if (!card.info.HasFeature(BK_MD_FEATURE_FREE_NON_AUTHENTICATED))
         return SCARD_E_UNEXPECTED;
-    // First, because nobody else would notice what an interruption has left.
-    if (BKMD_RESULT result = BKMD_IncrementAllCacheCounters(card))
-        return result;
+    // First, if the card takes it without a login: nobody else would notice what an interruption has left.
+    const bool isTold = BKMD_IncrementAllCacheCounters(card) == 0;
     if (BKMD_RESULT result = RunCleanUp(card, kCleanUpWithoutLogin))
         return result;
     // The card now lets anybody change its files, until the roles are reset.
-    const BKMD_RESULT result = ClearFiles(card);
+    BKMD_RESULT result = isTold ? 0 : BKMD_IncrementAllCacheCounters(card);
+    if (result == 0)
+        result = ClearFiles(card);
     (void)BKMD_Deauthenticate(card, BK_MD_ROLE_ALL);
     return result;
 }

@@ -222,6 +222,15 @@ TEST(FreeNonAuthenticated, EmptiesACardWithoutALogin)
     EXPECT_EQ(Lines{"B0100C0000"}, ordinary.TakeSent());
 }
 
+TEST(FreeNonAuthenticated, RaisesTheCountersAfterwardsWhereThatTookALogin)
+{
+    EidProfile profile;
+    profile.recyclable = profile.strict = true;
+    CConnectedCard card(profile);
+    EXPECT_EQ(kOk, BKMD_FreeNonAuthenticated(card));
+    EXPECT_EQ(Hex("00 01 0100 0100"), card.Read("", "cardcf"));
+}
+
 TEST(FreeNonAuthenticated, KeepsTheDeviceContainerAtItsIndex)
 {
     for (uint8_t keyNumber : {0, 1}) {
