@@ -66,6 +66,11 @@ void ForgetStaticInfo(CCardAccess& card) { card.GetContext().info.staticValid = 
 void RunKeepingFlags(const pin_parts& parts, const std::function<void()>& steps)
 {
     const CK_RV failure = GetFailureOf(steps);
+    // A card can take whoever has proved a PIN to change one for authenticated, and would stay open to every program.
+    const bool mayHaveProved =
+        failure != CKR_FUNCTION_CANCELED && failure != CKR_PIN_INCORRECT && failure != CKR_PIN_LOCKED;
+    if (mayHaveProved && BKMD_Deauthenticate(parts.card.GetContext(), BK_MD_ROLE_ALL) != 0)
+        (void)BKMD_Deauthenticate(parts.card.GetContext(), BK_MD_ROLE_ALL); // one refusal is not the card's last word
     if (failure == CKR_OK)
         return;
     GetFailureOf([&] {

@@ -34,7 +34,8 @@ void SetFirstUserPin(const pin_parts& parts, const BKMD_PIN_INFO& user, CSecureB
 /// Which PINs are set is part of the card's static information: has it read again.
 void ForgetStaticInfo(CCardAccess& card);
 
-/// Runs steps that can spend tries or set a PIN. When they fail, the PIN flags of the token still follow the card.
+/// Runs steps that can spend tries or set a PIN, and leaves no role authenticated by them. When they fail, the PIN
+/// flags of the token still follow the card.
 void RunKeepingFlags(const pin_parts& parts, const std::function<void()>& steps);
 
 } // namespace eid

@@ -142,8 +142,10 @@ TEST_F(Dialogs, WithoutANewValueChangeNothing)
 {
     EidModule module(withKey(at(with(&EidProfile::recyclable, true))));
     const std::string before = module.card().save();
+    verifyElsewhere(module.card(), kUser, kUserPin);
     holder.will("cancel");
     EXPECT_EQ(CKR_FUNCTION_CANCELED, initToken(nullptr));
+    EXPECT_TRUE(isAuthenticated(module.card())); // as another program has left it
     holder.will("result=1");
     EXPECT_EQ(CKR_FUNCTION_FAILED, initToken(nullptr));
     const Session session = module.open();

@@ -93,6 +93,7 @@ void interrupt(const Operation& operation, CardFault fault, size_t count)
         const bool isChanged = valueOf(card, *operation.changes) == kNewPin;
         EXPECT_TRUE(code == CKR_OK ? isChanged : !isChanged || isUncertain || operation.erases);
     }
+    EXPECT_FALSE(isAuthenticated(card));
     EXPECT_EQ(3, triesOf(card, kUser));
     EXPECT_EQ(3, triesOf(card, kAdmin));
     if (fault == CardFault::Remove) {
@@ -110,14 +111,16 @@ void interrupt(const Operation& operation, CardFault fault, size_t count)
     expectUsable(module, operation);
 }
 
-class PinInterruptions : public testing::TestWithParam<size_t>
+class PinInterruptions : public testing::TestWithParam<std::tuple<size_t, bool>>
 {};
 
 } // namespace
 
 TEST_P(PinInterruptions, CostNoTryAndLeaveTheCardUsable)
 {
-    const Operation& operation = operationAt(GetParam());
+    const auto& [index, isStrict] = GetParam();
+    Operation operation = operationAt(index);
+    operation.setup.profile.strict = isStrict;
     size_t commandCount = 0;
     {
         EidModule module(withKey(operation.setup));
@@ -132,5 +135,10 @@ TEST_P(PinInterruptions, CostNoTryAndLeaveTheCardUsable)
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Eid, PinInterruptions, testing::Range<size_t>(0, kOperationCount),
-                         [](const auto& parameter) { return operationAt(parameter.param).name; });
+INSTANTIATE_TEST_SUITE_P(Eid, PinInterruptions,
+                         testing::Combine(testing::Range<size_t>(0, kOperationCount), testing::Bool()),
+                         [](const auto& parameter) {
+                             const bool isStrict = std::get<1>(parameter.param);
+                             return operationAt(std::get<0>(parameter.param)).name +
+                                    std::string(isStrict ? "OnAStrictCard" : "");
+                         });

@@ -152,13 +152,14 @@ TEST(InitPin, HasOnlyTheUsersPinOnACardWithoutAnAdministrator)
 
 TEST(SetPin, TellsWhyItRefuses)
 {
-    EidModule module(withSettings("ExceptionP11=0x80000000"));
+    EidModule module(with(&EidProfile::strict, true, withSettings("ExceptionP11=0x80000000")));
     const Session session = module.open();
     EXPECT_EQ(CKR_SESSION_READ_ONLY, module.open(kReadOnly).setPin(kUserPin, "2468"));
     EXPECT_EQ(CKR_ARGUMENTS_BAD, session.setPin(kUserPin, nullptr));
     EXPECT_EQ(CKR_ARGUMENTS_BAD, session.initPin(nullptr));
     EXPECT_EQ(CKR_ARGUMENTS_BAD, C_SetPIN(session, nullptr, 4, nullptr, 4));
     EXPECT_EQ(CKR_PIN_LEN_RANGE, session.setPin(kUserPin, "24"));
+    EXPECT_FALSE(isAuthenticated(module.card())); // although the old PIN was right
     module.card().fault(CardFault::Status, 1, kInsChangePin, 0x6F00);
     EXPECT_EQ(CKR_DEVICE_ERROR, session.setPin(kUserPin, "2468"));
 
@@ -182,7 +183,8 @@ TEST(ChangedPin, LosesNoTryHoweverManyProgramsHoldTheOldOne)
     };
     for (const auto& [how, change] : rows) {
         SCOPED_TRACE(how);
-        EidModule module(withKey(withoutSessionPins()));
+        // Where only a login may raise the counters, they must be raised before it ends.
+        EidModule module(withKey(with(&EidProfile::strict, true, withoutSessionPins())));
         std::vector<std::pair<Session, CK_OBJECT_HANDLE>> programs;
         for (int i = 0; i < 4; ++i) {
             const Session session = module.openAsUser(module.plugOtherProgram());
