@@ -74,7 +74,7 @@ bool CTokenAuthenticator::Authenticate(bool checkLogged)
             LogPrint(LOG_WARNING, "Logged role ( %u )!\n", authenticated);
             return false;
         }
-        if (checkLogged && m_kind == BKMD_AUTHENTICATION_PIN) // a session PIN has tries of its own
+        if (checkLogged)
             requireSpareTry(entry);
 
         const CSecureBytes value = DecryptPin(m_encryptedValue.data(), m_encryptedValue.size());

@@ -26,9 +26,10 @@ TEST_P(EidCommands, StayWithinTheirBudgets)
 
     const TestKey publicKey = TestKey::rsa(1);
     EXPECT_EQ(CKR_OK, publicKey.checkSigning(session, key));
-    expectAtMost(12, "signature", module);
+    const size_t forOneUse = hasKeypad ? 13 : 12;
+    expectAtMost(forOneUse, "signature", module);
     EXPECT_EQ(bytesOf("text"), session.decrypt(key, CKM_RSA_PKCS, publicKey.encrypt(bytesOf("text"))).bytes);
-    expectAtMost(12, "decryption", module);
+    expectAtMost(forOneUse, "decryption", module);
 
     ASSERT_EQ(CKR_OK, further.close());
     expectAtMost(2, "closing_a_further_session", module);

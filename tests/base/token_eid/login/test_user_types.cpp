@@ -174,6 +174,17 @@ TEST(Login, OutlastsOtherLoginsAndResetsUnlessItNeedsASessionPin)
     }
 }
 
+TEST(Login, IsNotBlockedByStaleSessionPinsWhereEachCostsATry)
+{
+    EidModule module(withKey(with(&EidProfile::strict, true, withSessionPins())));
+    std::vector<Session> programs;
+    for (int i = 0; i < 5; ++i) // each login ends the session PIN of the one before
+        programs.push_back(module.openAsUser(module.plugOtherProgram()));
+    for (const Session& program : programs)
+        signInLogin(program);
+    EXPECT_EQ(1, triesOf(module.card(), kUser));
+}
+
 TEST(Login, KeepsTheTokensFlagsUpToDate)
 {
     constexpr CK_FLAGS kWatched = CKF_LOGIN_REQUIRED | CKF_USER_PIN_COUNT_LOW | CKF_USER_PIN_FINAL_TRY;
