@@ -98,8 +98,9 @@ void FillModify(PIN_MODIFY_STRUCTURE& structure, const CP11CardToken& token, con
     const bool asksCurrent = !isFirstPin || (!entry.isPuk && entry.NeedsCurrent());
     FillCommonFields(structure, token, entry);
     structure.bmFormatString = kAsciiBehindHead;
-    structure.bInsertionOffsetOld = isFirstPin ? entry.blockSize : 0;
-    structure.bInsertionOffsetNew = entry.blockSize;
+    // The command's first value has the full length, whatever the one to which the card pads PINs.
+    structure.bInsertionOffsetNew = kLongestOwnerPin;
+    structure.bInsertionOffsetOld = isFirstPin ? kLongestOwnerPin : 0;
     structure.bConfirmPIN = asksCurrent ? kCurrentAndNew : kNewOnly;
     structure.bNumberMessage = asksCurrent ? 3 : 2;
     structure.bMsgIndex1 = asksCurrent ? kEnter : kEnterNew;

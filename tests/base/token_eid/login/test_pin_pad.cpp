@@ -78,7 +78,7 @@ TEST_F(PinPadEntry, GetsTheExactStructureAndDoesItsWork)
 
 TEST_F(PinPadEntry, NamesThePinByItsPlaceAndGivesTheCardsBlockSize)
 {
-    EidModule module(onPinPad(withSettings("Language=de")));
+    EidModule module(at(withSettings("Language=de")));
     module.card().forgeInformation(kStaticInformation,
                                    {0, 1, 1, 2, 0, 0, 0x0C, 8, 0, 0, 3, 0x03, 4, 0, 3, 0x13, 2, 1, 1, 0x02, 4, 0});
     module.card().forgeInformation(kPinLengths, {6, 12, 4, 8, 0, 0});
@@ -87,6 +87,10 @@ TEST_F(PinPadEntry, NamesThePinByItsPlaceAndGivesTheCardsBlockSize)
     EXPECT_EQ(CKR_FUNCTION_CANCELED, module.open().login(CKU_USER, nullptr));
     EXPECT_EQ(fromHex("2828 82 0C 00 0804 02 01 0704 00 000000 14000000 B02061000F", 15),
               module.pinPad().lastStructure());
+
+    module.pinPad().press("12345678E2468E2468E");
+    EXPECT_EQ(CKR_OK, module.open().setPin(nullptr, nullptr));
+    EXPECT_EQ("2468", valueOf(module.card(), kAdmin)); // the second PIN of this card
 }
 
 TEST_F(PinPadEntry, LeavesASessionPinForTheLoginAndNeedsNoWindow)
