@@ -34,8 +34,7 @@ struct change_layout
 constexpr change_layout kFirstPinAfterEntry = {
     kSecondBlock, kSecondBlock, kCurrentAndNew, 3, {kEnter, kEnterNew, kConfirm}};
 constexpr change_layout kFirstPin = {kSecondBlock, kSecondBlock, kNewOnly, 2, {kEnterNew, kConfirm, kEnter}};
-constexpr change_layout kChange = {kFirstBlock, kSecondBlock, kCurrentAndNew, 3, {kEnterNew, kEnterNew, kConfirm}};
-constexpr change_layout kUnblock = {kFirstBlock, kSecondBlock, kCurrentAndNew, 3, {kEnter, kEnterNew, kConfirm}};
+constexpr change_layout kChange = {kFirstBlock, kSecondBlock, kCurrentAndNew, 3, {kEnter, kEnterNew, kConfirm}};
 constexpr change_layout kUnblockByAdminKey = {kFirstBlock, kFirstBlock, kNewOnly, 2, {kEnterNew, kConfirm, kConfirm}};
 
 /// Null for an operation that is no change.
@@ -47,7 +46,7 @@ const change_layout* FindLayout(unsigned long operation, unsigned long flags)
     case PINPAD_OP_MODIFY:
         return &kChange;
     case PINPAD_OP_UNBLOCK:
-        return flags & MD_PIN_FLAG_ANY_UNBLOCK_STATE ? &kUnblockByAdminKey : &kUnblock;
+        return flags & MD_PIN_FLAG_ANY_UNBLOCK_STATE ? &kUnblockByAdminKey : &kChange;
     default:
         return nullptr;
     }

@@ -1,6 +1,7 @@
 /// PINs that the holder types on the reader.
 #include "tests/token_ias/login/scripted_holder.h"
 
+#include <PCSC/reader.h>
 #include <cstring>
 
 namespace {
@@ -137,6 +138,8 @@ TEST(PinPadAdministration, PutsTheNewPinIntoTheSecondBlockWhateverItsLongestLeng
         EXPECT_EQ(CKR_OK, row.call(session)); // after one PIN that is too short, and one that is too long
         EXPECT_FALSE(isAnyVerified(module.card()));
         EXPECT_TRUE(hasValue(module.card(), row.changed, "24680"));
+        const size_t prompts = offsetof(PIN_MODIFY_STRUCTURE, bMsgIndex1);
+        EXPECT_EQ((Bytes{0, 1, 2}), slice(module.pinPad().lastStructure(), prompts, 3)); // old, new, new once more
     }
 }
 
