@@ -67,6 +67,7 @@ void RunKeepingFlags(const pin_parts& parts, const std::function<void()>& steps)
 {
     const CK_RV failure = GetFailureOf(steps);
     // A card can take whoever has proved a PIN to change one for authenticated, and would stay open to every program.
+    // Where nobody can have proved one, an authentication is another program's, and stays.
     const bool mayHaveProved =
         failure != CKR_FUNCTION_CANCELED && failure != CKR_PIN_INCORRECT && failure != CKR_PIN_LOCKED;
     if (mayHaveProved && BKMD_Deauthenticate(parts.card.GetContext(), BK_MD_ROLE_ALL) != 0)
