@@ -95,7 +95,8 @@ int32_t asn_x509_get_kind(const asn_x509& certificate)
     const asn_node_ptr value = asn_x509_parse_extension(constraints);
     if (!value)
         return -1;
-    if (!asn_node_is_hex(value.get(), "30") || value->child == nullptr)
+    // Without cA it is an end entity. Some authorities give even that a path length, which then comes first.
+    if (!asn_node_is_hex(value.get(), "30") || value->child == nullptr || asn_node_is_hex(value->child, "02"))
         return X509_END_ENTITY;
     uint8_t is_ca = 0;
     if (!asn_node_is_hex(value->child, "01") || asn_node_get_value(value->child, &is_ca, asn_decode_bool) <= 0)

@@ -158,6 +158,7 @@ TEST(X509, TellsKindAndUsage)
         {"nsCertType=sslCA\nkeyUsage=cRLSign", X509_END_ENTITY, kPresent | 0x40, 0, kPresent | 0x20},
         {"basicConstraints=CA:true", X509_SELF_ISSUED_CA, 0, 0, 0},
         {"basicConstraints=CA:false\nkeyUsage=keyCertSign", X509_END_ENTITY, kPresent | 0x20, 0, 0},
+        {"basicConstraints=CA:false,pathlen:0", X509_END_ENTITY, 0, 0, 0},
         {"extendedKeyUsage=clientAuth,1.2.3.4,timeStamping", X509_END_ENTITY, 0, kPresent | 0x82, 0},
     };
     const COpenssl openssl;
