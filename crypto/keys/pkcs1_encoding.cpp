@@ -58,10 +58,10 @@ std::optional<CSecureBytes> MakeBlock(uint8_t type, const CSecureBytes& data, si
 /// Where the parts of a PSS encoding lie in a block: masked zeros, separator and salt; then the hash; then the trailer.
 struct pss_layout
 {
-    pss_layout(size_t modulusBits, size_t digestSize)
+    pss_layout(size_t modulusBits, size_t digestSize, size_t shortestSalt)
         : blockSize((modulusBits + 7) / 8), start(modulusBits % 8 == 1 ? 1 : 0), hashAt(blockSize - digestSize - 1),
           firstByteMask(static_cast<uint8_t>(0xFF >> (8 * (blockSize - start) - (modulusBits - 1)))),
-          fits(digestSize > 0 && blockSize >= start + digestSize + 2)
+          fits(digestSize > 0 && blockSize >= start + shortestSalt + digestSize + 2)
     {}
 
     size_t blockSize;
@@ -107,18 +107,16 @@ std::optional<CSecureBytes> EncodePkcs1Signature(mbedtls_md_type_t digest, const
 std::optional<CSecureBytes> EncodePss(mbedtls_md_type_t digest, const CSecureBytes& hash, size_t modulusBits)
 {
     const size_t digestSize = GetDigestSize(digest);
-    const pss_layout layout(modulusBits, digestSize);
+    const pss_layout layout(modulusBits, digestSize, digestSize);
     if (!layout.fits || hash.size() != digestSize)
         return std::nullopt;
-    // SHA-512 leaves a key of 1024 bits room for 62 bytes of salt. No salt is shortened more than that.
-    const size_t saltSize = std::min(digestSize, layout.hashAt - layout.start - 1);
     CSecureBytes block(layout.blockSize);
-    uint8_t* salt = &block[layout.hashAt - saltSize];
-    if (saltSize + 2 < digestSize || !FillRandom(salt, saltSize))
+    uint8_t* salt = &block[layout.hashAt - digestSize];
+    if (!FillRandom(salt, digestSize))
         return std::nullopt;
 
     salt[-1] = kSeparator;
-    const CSecureBytes salted = HashWithSalt(digest, hash, salt, saltSize);
+    const CSecureBytes salted = HashWithSalt(digest, hash, salt, digestSize);
     std::copy(salted.begin(), salted.end(), block.begin() + layout.hashAt);
     ApplyMask(digest, salted.data(), digestSize, &block[layout.start], layout.hashAt - layout.start);
     block[layout.start] &= layout.firstByteMask;
@@ -129,7 +127,7 @@ std::optional<CSecureBytes> EncodePss(mbedtls_md_type_t digest, const CSecureByt
 bool IsPssEncodingOf(const CSecureBytes& block, mbedtls_md_type_t digest, const CSecureBytes& hash, size_t modulusBits)
 {
     const size_t digestSize = GetDigestSize(digest);
-    const pss_layout layout(modulusBits, digestSize);
+    const pss_layout layout(modulusBits, digestSize, 0);
     if (!layout.fits || hash.size() != digestSize || block.size() != layout.blockSize || block.back() != kPssTrailer ||
         (layout.start > 0 && block[0] != 0) || (block[layout.start] & ~layout.firstByteMask) != 0)
         return false;

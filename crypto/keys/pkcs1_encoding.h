@@ -1,4 +1,4 @@
-/// The encodings of PKCS#1 v2.1 without the RSA operation, for cards that do nothing but that operation.
+/// The encodings of PKCS#1 v2.1 without the RSA operation: for cards that do nothing else, and for software signatures.
 #pragma once
 
 #include "common/bytes/secure_bytes.h"
@@ -12,7 +12,8 @@
 /// EMSA-PKCS1-v1_5 of a digest, or with MBEDTLS_MD_NONE of the data as it is.
 std::optional<CSecureBytes> EncodePkcs1Signature(mbedtls_md_type_t digest, const CSecureBytes& data, size_t blockSize);
 
-/// EMSA-PSS with MGF1 of the same digest, and a random salt as long as the digest where the modulus has room for it.
+/// EMSA-PSS with MGF1 of the same digest, and a random salt as long as the digest. Verifiers may insist on that length,
+/// so it is never shortened: SHA-512 needs more than 1024 bits.
 std::optional<CSecureBytes> EncodePss(mbedtls_md_type_t digest, const CSecureBytes& hash, size_t modulusBits);
 /// With a salt of any length.
 [[nodiscard]] bool IsPssEncodingOf(const CSecureBytes& block, mbedtls_md_type_t digest, const CSecureBytes& hash,

@@ -52,13 +52,14 @@ private:
     using context_ptr = std::unique_ptr<mbedtls_rsa_context, free_context>;
 
     static context_ptr MakeContext();
-    /// Chooses the padding, and returns the digest that mbed TLS is to sign or verify.
+    /// Chooses the padding, and returns the digest that is to be signed or verified.
     mbedtls_md_type_t SetPadding(const key_message& message);
     /// An output as long as the modulus: the message at its end, behind zeros, or at its start.
     void FillOutput(const key_message& message, bool atEnd);
 
-    // The operations with KEY_OP_PADDING_ONLY, which leave the RSA operation to the card.
+    /// Turns the output into what the RSA operation makes a signature of.
     void EncodeForSigning(const key_message& message);
+    // The other operations with KEY_OP_PADDING_ONLY, which leave the RSA operation to the card.
     void VerifyEncoding(const key_message& message);
     void EncodeForEncryption(const key_message& message);
     void DecodeDecrypted(const key_message& message);

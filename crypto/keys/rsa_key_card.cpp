@@ -1,4 +1,4 @@
-/// What an RSA key does with a message when a card does the RSA operation, and nothing else.
+/// What an RSA key does with a message besides the RSA operation, which a card may do.
 #include "crypto/keys/pkcs1_encoding.h"
 #include "crypto/keys/rsa_key.h"
 #include "crypto/mbedtls_rsa.h"

@@ -42,22 +42,14 @@ void CRSA::FillOutput(const key_message& message, bool atEnd)
 
 void CRSA::Sign(const key_message& message)
 {
-    const bool raw = GetScheme() == KEY_MECH_RSA_RAW;
-    FillOutput(message, raw);
+    FillOutput(message, GetScheme() == KEY_MECH_RSA_RAW);
     if (IsPrepareOnly())
         return;
-    if (IsPaddingOnly())
-        return EncodeForSigning(message);
+    EncodeForSigning(message); // mbed TLS would shorten the salt of PSS for a short key.
     uint8_t* output = m_output.data();
-    int failed = 0;
-    if (raw) {
-        failed = mbedtls_rsa_private(m_rsa.get(), FillRandomForMbedTls, nullptr, output, output);
-    } else {
-        const mbedtls_md_type_t digest = SetPadding(message);
-        failed = mbedtls_rsa_pkcs1_sign(m_rsa.get(), FillRandomForMbedTls, nullptr, digest,
-                                        static_cast<unsigned>(message.length), message.data, output);
-    }
-    Require(!failed, KEY_FUNCTION_FAILED);
+    if (!IsPaddingOnly())
+        Require(mbedtls_rsa_private(m_rsa.get(), FillRandomForMbedTls, nullptr, output, output) == 0,
+                KEY_FUNCTION_FAILED);
 }
 
 void CRSA::Verify(const key_message& message)

@@ -96,6 +96,19 @@ TEST_F(RsaKey, TakesTheDigestOfPssFromTheLengthOfTheData)
     EXPECT_TRUE(Fails(KEY_FUNCTION_FAILED, m_key.Process(kMessage.data(), 33)));
 }
 
+TEST(ShortRsaKey, SignsWithPssOnlyWhenTheWholeSaltFits)
+{
+    CRSA key;
+    ASSERT_TRUE(key.SetParam(RSA_P_MODULUS_BITS, 1024));
+    ASSERT_TRUE(key.SetAttribute(RSA_A_PUBLIC_EXPONENT, "\1\0\1", 3));
+    ASSERT_TRUE(key.GenerateKey());
+    for (const uint64_t digest : {DIGEST_SHA384, DIGEST_SHA512}) {
+        ASSERT_TRUE(key.SetParam(KEY_P_MECHANISM, KEY_MECH_RSA_PSS + digest));
+        ASSERT_TRUE(key.Init(KEY_OP_SIGN));
+        EXPECT_EQ(digest == DIGEST_SHA384, key.Process(kMessage.data(), kMessage.size()));
+    }
+}
+
 TEST_F(RsaKey, AgreesWithOpensslOnEncryption)
 {
     const struct

@@ -132,8 +132,8 @@ TEST(Pkcs1Encoding, OpensslAcceptsPssForEveryShapeOfModulus)
     const COpenssl openssl;
     const CSecureBytes hash(64, 0x5A);
     openssl.WriteFile("hash", Bytes(hash.begin(), hash.end()));
-    // The salt is shortened; the encoding is a byte shorter than the modulus; the first byte is not full.
-    for (const size_t bits : {1024, 1049, 1053}) {
+    // The salt just fits; the encoding is a byte shorter than the modulus; the first byte is not full.
+    for (const size_t bits : {1034, 1049, 1053}) {
         SCOPED_TRACE(bits);
         openssl.Run("genpkey -algorithm RSA -pkeyopt rsa_keygen_bits:" + std::to_string(bits) + " -out key");
         const std::optional<CSecureBytes> block = EncodePss(MBEDTLS_MD_SHA512, hash, bits);
@@ -142,7 +142,15 @@ TEST(Pkcs1Encoding, OpensslAcceptsPssForEveryShapeOfModulus)
         openssl.WriteFile("block", Bytes(block->begin(), block->end()));
         openssl.Run("pkeyutl -decrypt -inkey key -pkeyopt rsa_padding_mode:none -in block -out signature");
         openssl.Run("pkeyutl -verify -inkey key -in hash -sigfile signature -pkeyopt digest:sha512 "
-                    "-pkeyopt rsa_padding_mode:pss -pkeyopt rsa_pss_saltlen:" +
-                    std::to_string(bits == 1024 ? 62 : 64));
+                    "-pkeyopt rsa_padding_mode:pss -pkeyopt rsa_pss_saltlen:64");
     }
+    EXPECT_FALSE(EncodePss(MBEDTLS_MD_SHA512, hash, 1033)); // has room for one byte less than 1034 bits
+
+    // Others may shorten the salt.
+    openssl.Run("genpkey -algorithm RSA -pkeyopt rsa_keygen_bits:1024 -out key");
+    openssl.Run("pkeyutl -sign -inkey key -in hash -out signature -pkeyopt digest:sha512 "
+                "-pkeyopt rsa_padding_mode:pss -pkeyopt rsa_pss_saltlen:62");
+    openssl.Run("pkeyutl -encrypt -inkey key -pkeyopt rsa_padding_mode:none -in signature -out block");
+    const Bytes block = openssl.ReadFile("block");
+    EXPECT_TRUE(IsPssEncodingOf({block.begin(), block.end()}, MBEDTLS_MD_SHA512, hash, 1024));
 }
