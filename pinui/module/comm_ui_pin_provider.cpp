@@ -89,8 +89,11 @@ uint64_t CCommUIPinProvider::OpenChannels()
         LogPrint(LOG_ERROR, "%s ( 0x%.8lx )\n", step, error);
         return error;
     };
-    if (!m_eventServer->Initialize())
+    if (!m_eventServer->Initialize()) {
+        // Another card module of this application is asking for a PIN. This program would take its channels.
+        m_program.Kill();
         return report("ChannelEvent::Initialize", m_eventServer->GetLastError());
+    }
     m_eventThread.reset(new (std::nothrow) CCommServerThread("CCommEventThread", *m_eventServer, *this));
     if (m_eventThread == nullptr || !m_eventThread->Start())
         return kErrorNotEnoughMemory;

@@ -249,3 +249,17 @@ TEST_F(CommUIPinProvider, ServesOnlyItsProgram)
     stranger.join();
     EXPECT_TRUE(manager.Final(false));
 }
+
+TEST_F(CommUIPinProvider, LeavesTheDialogToAnotherModuleThatAskedFirst)
+{
+    Play("late");
+    std::thread first([this] { EXPECT_TRUE(manager.Init(&provider)); });
+    while (log.GetText().find("CCommEventThread::Entry") == std::string::npos)
+        std::this_thread::sleep_for(1ms);
+
+    Play(""); // A program that isn't late would take the channels of the first one.
+    CCommUIPinProvider otherProvider(FAKE_PIN_PROGRAM, GetTestTimes());
+    CUIPinManager otherManager;
+    EXPECT_FALSE(otherProvider.Open(&otherManager));
+    first.join();
+}
