@@ -454,7 +454,7 @@ TEST_F(CardAccess, GivesUpWaitingWhenTheChannelIsClosed)
         EXPECT_EQ(std::future_status::timeout, connected.wait_for(milliseconds(200)));
 
         const auto start = Clock::now();
-        EXPECT_TRUE(channel->Close(CHANNEL_CLOSE_FORCE));
+        EXPECT_TRUE(channel->Close(CHANNEL_CLOSE_DEFAULT));
         EXPECT_EQ(nullptr, connected.get());
         channel.reset();
         channel = std::make_unique<CChannelPCSC>(); // doesn't wait for it, either
